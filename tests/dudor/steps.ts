@@ -28,7 +28,7 @@ export const runTurn = (
       await agent.configure(sid, config);
       await agent.prompt(sid, text, undefined, options);
       stop();
-      const now = await agent.sync.look(sid, { number: 0, updated: '' });
+      const now = await agent.sync.look(sid);
       if (!now || now === 'gone') throw new Error('There is no conversation');
       const pieces = await Promise.all(now.content!.messages.map((piece) => new Response(piece as BodyInit).text()));
       const messages: ChatMessage[] = JSON.parse(`[${pieces.join(',')}]`);

@@ -286,7 +286,7 @@ it('hands the card of a closed window to one that subscribes, and refuses what i
   await app.page.evaluate(() => window.kq.agent.prompt('.vibe::moved', 'Hello'));
   const conversation = () =>
     app.page.evaluate(async () => {
-      const now = await window.kq.agent.sync.look('.vibe::moved', { number: 0, updated: '' });
+      const now = await window.kq.agent.sync.look('.vibe::moved');
       if (!now || now === 'gone') return now;
       const messages = JSON.parse(`[${await new Blob(now.content!.messages as BlobPart[]).text()}]`);
       return { ...now.shown, error: messages.at(-1).error };

@@ -80,7 +80,6 @@ it('keeps their sessions apart on Dudor, too', async () => {
   expect(sent()).toEqual(['Common words', 'Told to the one']);
 
   await page.evaluate(() => window.kq.vault.choose());
-  await page.evaluate(() => window.kq.agent.loadFile('.vibe::pi', '.vibe/.ai/chats/pi.json'));
   await runTurn(page, '.vibe::pi', config, 'Told to the copy');
   expect(sent()).toEqual(['Common words', 'Told to the copy']);
 });

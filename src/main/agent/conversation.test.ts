@@ -29,7 +29,7 @@ vi.mock('../pi/reply-end.ts', async (original) => {
 vi.mock('../open-chats/index.ts', async (original) => {
   const chats = await original<typeof import('../open-chats/index.ts')>();
   const openAnswer = () => ({ begin: async () => true, stop() {}, settle: async () => {}, withdraw: async () => {} });
-  return { ...chats, openAnswer, hearAgent: chats.leaveToPage };
+  return { ...chats, openAnswer, hearAgent: chats.leaveToPage, recallHistory: async () => {} };
 });
 
 const model = await startFakeModel();

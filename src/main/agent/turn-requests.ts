@@ -2,12 +2,21 @@ import { randomUUID } from 'node:crypto';
 import { type ChatMessage, failure, questionFrom } from '@lumivane/ai/chat';
 import { ChatMap } from '@lumivane/core/chat-memory';
 import { hasCode } from '@lumivane/core/failures';
+import type { Sender } from '@lumivane/runtime';
 import { handle } from '../channels/index.ts';
 import { chatFileOf } from '../chat-list/index.ts';
 import { corvashIfLoaded, corvashReset, loadCorvash } from '../corvash/index.ts';
 import { clearLeaseStop, returnLease } from '../desktop/index.ts';
 import { resolveInVault } from '../library/index.ts';
-import { forgetChat, giveUpQueue, hasLeftQueue, provideAgents, stopAnswer, waitingIn } from '../open-chats/index.ts';
+import {
+  forgetChat,
+  giveUpQueue,
+  hasLeftQueue,
+  provideAgents,
+  recallHistory,
+  stopAnswer,
+  waitingIn,
+} from '../open-chats/index.ts';
 import { isRestricted } from '../remote/index.ts';
 import {
   beginTurn,
@@ -34,6 +43,12 @@ async function withEngine(sid: string) {
   return loaded;
 }
 
+/** For what the model has to remember the conversation for. */
+async function withHistory(sender: Sender, sid: string) {
+  await recallHistory(sender, sid);
+  return withEngine(sid);
+}
+
 function refusalOf(error: unknown): Partial<ChatMessage> {
   const told = failure(error instanceof Error ? error.message : String(error));
   return hasCode(error, 'no-model') ? { ...told, errInfo: { ...told.errInfo, action: { type: 'settings' } } } : told;
@@ -48,7 +63,9 @@ export function registerTurnRequests(): void {
   const historyOf = async (sid: string) => (await withEngine(sid)).transcriptJson(sid);
   const missedIn = async (sid: string, since = Number.MAX_SAFE_INTEGER) =>
     (await loadCorvash()).kvrHub.catchUp(sid, since);
-  provideAgents({ historyOf, missedIn, isRunning, isHeard, isWithdrawn });
+  const recall = async (file: string, sid: string, isOther: boolean) =>
+    (await conversations()).loadFile(sid, file, isOther);
+  provideAgents({ historyOf, recall, missedIn, isRunning, isHeard, isWithdrawn });
   handle('agent:prompt', async (sender, sid, text, images, options) => {
     const { window } = sender;
     if (!window) throw new Error('A turn needs a window');
@@ -68,7 +85,7 @@ export function registerTurnRequests(): void {
     try {
       // The page sends both at once.
       await configured.get(sid);
-      const loaded = await withEngine(sid);
+      const loaded = await withHistory(sender, sid);
       if (loaded.isResent(sid, options?.cid)) return;
       if (!turn) throw busyError();
       await turn.begin();
@@ -124,9 +141,9 @@ export function registerTurnRequests(): void {
     configured.set(sid, done);
     return done;
   });
-  handle('agent:switchEngine', async (_, sid, engine) => {
+  handle('agent:switchEngine', async (sender, sid, engine) => {
     refuseWhileBusy(sid);
-    await (await conversations()).switchEngine(sid, engine);
+    await (await withHistory(sender, sid)).switchEngine(sid, engine);
   });
   handle('agent:load', async (sender, sid, messages, replace) => {
     const loaded = await conversations();
@@ -135,14 +152,10 @@ export function registerTurnRequests(): void {
     if (replace) refuseWhileBusy(sid);
     loaded.load(sid, messages, replace);
   });
-  handle('agent:loadFile', async (sender, sid, path, replace) => {
-    const loaded = await conversations();
-    await loaded.loadFile(sid, resolveInVault(path, sender), path, replace === true && !turnOf(sid));
-  });
-  handle('agent:transcript', async (_, sid) => (await withEngine(sid)).transcript(sid));
-  handle('agent:context', async ({ window }, sid) => {
-    if (!window) throw new Error('A context needs a window');
-    return (await withEngine(sid)).context(sid, window);
+  handle('agent:transcript', async (sender, sid) => (await withHistory(sender, sid)).transcript(sid));
+  handle('agent:context', async (sender, sid) => {
+    if (!sender.window) throw new Error('A context needs a window');
+    return (await withHistory(sender, sid)).context(sid, sender.window);
   });
   handle('agent:reset', async (sender, sid) => {
     forgetChat(sender, sid);

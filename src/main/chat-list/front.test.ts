@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { readChatEnd } from './end.ts';
-import { readChatFront, readChatTranscript } from './front.ts';
+import { readChatTranscript, readFront } from './front.ts';
 
 const transcript = [{ role: 'user', content: '种玫瑰' }];
 const lookalike = { args: { lines: [], transcript: ['of a film'] } };
@@ -33,14 +33,14 @@ it('reads a large file only as far as its messages go, wherever they end', async
   const read = async (length: number, last: object, first: object = { text: '种"],"' }) => {
     const messages = [first, { text: 'x'.repeat(length) }, { text: 'last' }];
     const file = join(folderWith({ 'a.json': JSON.stringify({ id: 'a', messages, transcript, ...last }) }), 'a.json');
-    const front = await readChatFront(file);
+    const front = await readFront(file);
     if (!front) return null;
     expect(JSON.parse(front.fields)).toEqual({ id: 'a', messages: [] });
-    expect(front.messages.flatMap((piece) => JSON.parse(`[${String(piece)}]`))).toEqual(messages);
-    return front.messages.length;
+    expect(front.places.map(([start, end]) => JSON.parse(String(front.json.subarray(start, end))))).toEqual(messages);
+    return front.places.length;
   };
   // The mark between the two lies across the border of two reads.
-  for (const length of [2 ** 20 - 70, 2 ** 21]) expect(await read(length, {})).toBe(2);
+  for (const length of [2 ** 20 - 70, 2 ** 21]) expect(await read(length, {})).toBe(3);
   expect([await read(9, {}), await read(2 ** 20, { changed: 'a.ts' })]).toEqual([null, null]);
   await expect(read(2 ** 20, {}, { args: { lines: [], transcript: [1] } })).rejects.toThrow(SyntaxError);
 });

@@ -1,11 +1,9 @@
 import { open, readFile } from 'node:fs/promises';
 import { setImmediate } from 'node:timers/promises';
-import type { ChatPart } from '@lumivane/core/channels';
 import { versionOf } from '../regular-files/index.ts';
 import { recordsOf } from './records.ts';
 
 const LARGE = 2 ** 20;
-const PIECE = 2 ** 15;
 const SLICE_MS = 8;
 export const TRANSCRIPT = '],"transcript":[';
 
@@ -34,22 +32,6 @@ export async function readFront(path: string) {
   const places = [...recordsOf(json, 'messages')];
   const start = places[0]?.[0];
   return start ? { fields: `${json.toString('utf8', 0, start)}]}`, json, places, version: versionOf(info) } : null;
-}
-
-/** The same with the messages in pieces of a moderate size, each a part of the list. */
-export async function readChatFront(path: string): Promise<ChatPart | null> {
-  const front = await readFront(path);
-  if (!front) return null;
-  const { fields, json, places } = front;
-  const messages: Uint8Array[] = [];
-  let from = places[0]![0];
-  for (const [index, [, end]] of places.entries()) {
-    const next = places[index + 1];
-    if (next && end - from < PIECE) continue;
-    messages.push(json.subarray(from, end));
-    from = next?.[0] ?? end;
-  }
-  return { fields, messages };
 }
 
 /** A chat file's transcript. A long one is parsed in slices, between which the application answers others. */

@@ -19,9 +19,6 @@ export const readChatHeads = async (files: string[]): Promise<(ChatHead | 'damag
 
 /** Lets a page list and show conversations without their transcripts passing through it. */
 export function registerChatList(): void {
-  handle('chat:front', async (sender, path) =>
-    (await import('./front.ts')).readChatFront(resolveInVault(path, sender)),
-  );
   handle('chat:end', async (sender, path) => (await import('./end.ts')).readChatEnd(resolveInVault(path, sender)));
   handle('chat:heads', async (sender, paths) => {
     const files = paths.map((path) => resolveInVault(path, sender));

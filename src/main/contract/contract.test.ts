@@ -33,8 +33,6 @@ it.each([
   [undefined, 'agent:approve-result', [1, 'deny'], [1, 'deny', undefined]],
   ['approve', 'terminal:open', ['/p', null, 80, 24], never],
   ['approve', 'toString', [], never],
-  ['view', 'agent:loadFile', ['a::b', '.vibe/a.json'], 'ignored'],
-  ['operate', 'agent:loadFile', ['a::b', '.vibe/a.json'], ['a::b', '.vibe/a.json', undefined]],
   ['approve', 'win:theme', ['dark'], 'ignored'],
 ] as const)('with the right to %s a phone calls %s with %j: %j', async (perm, channel, args, outcome) => {
   const verdict = await judgePhoneCall({ perm, channel, args });

@@ -28,7 +28,13 @@ wrapHandlers((channel, handler) => {
 registerLibrary();
 registerOpenChats();
 provideAgents({
-  ...{ isRunning: () => true, isHeard: () => true, isWithdrawn: () => false, historyOf: async () => null },
+  ...{
+    isRunning: () => true,
+    isHeard: () => true,
+    isWithdrawn: () => false,
+    historyOf: async () => null,
+    recall: async () => {},
+  },
   missedIn: async () => ({ events: [], last: 0, reset: false }),
 });
 
@@ -65,7 +71,7 @@ it('lets a turn end in its library when another one is chosen, which may have a 
   expect(textsIn(next)).toEqual(['Hi']);
   picked[0] = former;
   await ask('vault:choose');
-  expect(await ask('chat:look', KEY, { number: -1, updated: null })).toMatchObject({ shown: { running: false } });
+  expect(await ask('chat:look', KEY)).toMatchObject({ shown: { running: false } });
 });
 
 it('puts the question before its answer also where the file is damaged at that moment', async () => {

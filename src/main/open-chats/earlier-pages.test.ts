@@ -11,7 +11,9 @@ const wire = (fields: Partial<Wire>): Wire =>
 
 it('takes states of earlier pages for changes, and gives them states in return', async () => {
   const look = async () => ({ number: 7, shown: { running: false }, fields: { title: 'T' }, messages: [stored('q1')] });
-  const change = vi.fn(async (..._said: unknown[]) => ({ number: 8, before: 7, gone: [] }) as TakenChange);
+  const change = vi.fn(
+    async (..._said: unknown[]) => ({ number: 8, before: 7, gone: [], isOther: false }) as TakenChange,
+  );
   const send = vi.fn((..._state: unknown[]) => true);
   const save = vi.fn(async () => true);
   const pages = createEarlierPages({ look, change, save }, send);
@@ -42,7 +44,7 @@ it('takes states of earlier pages for changes, and gives them states in return',
 
   const messages = Buffer.from(JSON.stringify([question('q3')]));
   expect(await pages.save({ page: 1 }, 'key', { kept: { count: 1 }, messages: Buffer.from('[]') })).toBeNull();
-  expect(await pages.save({ page: 1 }, 'key', { messages, base: { known: [], running: false } })).toBe('8');
+  expect(await pages.save({ page: 1 }, 'key', { messages, base: { known: [], running: false } })).toBe('7');
   expect(change.mock.lastCall?.[2]).toMatchObject({ messages: { pieces: [{ id: 'q3' }], gone: [] } });
-  expect(save).toHaveBeenCalledWith({ page: 1 }, 'key', expect.objectContaining({ number: 8 }), true);
+  expect(save).toHaveBeenCalledWith({ page: 1 }, 'key', 7);
 });

@@ -4,7 +4,6 @@ import { changeBetween, type createTalks, type Fields, type Placed } from '@lumi
 // A phone may still show a page of an earlier version. Such pages pass whole states of conversations on to each other.
 
 const PAUSE = 250;
-const ALL = { number: -1, updated: '' };
 
 /** Fields of such a state that no file holds. */
 const SHOWN = [
@@ -39,9 +38,9 @@ export function createEarlierPages<M extends Placed & { json: Buffer }, Asker ex
   const waiting = new Set<string>();
 
   async function stateFor(asker: Asker, key: string): Promise<Wire | null> {
-    const now = await talks.look(asker, key, ALL);
+    const now = await talks.look(asker, key);
     if (!now || now === 'gone') return null;
-    const { number, shown, fields, messages = [] } = now;
+    const { number, shown, fields, messages } = now;
     const msgs = messages.map(({ json }) => JSON.parse(String(json)));
     return { ...fields, ...shown, sender: 'computer', ver: number, base: 0, mode: 'full', from: 0, msgs };
   }
@@ -69,7 +68,7 @@ export function createEarlierPages<M extends Placed & { json: Buffer }, Asker ex
         !OF_THE_WIRE.includes(name) && state.touched?.includes(name) !== false && !state.keeps?.includes(name);
       // It knows little of what agents have answered.
       const said = {
-        ...{ number: ver, updated: null },
+        number: ver,
         messages: changeBetween(before as Placed[], after as Placed[]) ?? undefined,
         fields: pick(state, (name) => isSaid(name) && !SHOWN.includes(name)),
         shown: pick(state, (name) => isSaid(name) && SHOWN.includes(name)),
@@ -82,12 +81,14 @@ export function createEarlierPages<M extends Placed & { json: Buffer }, Asker ex
       const { ver, msgs } = (await stateFor(asker, key)) ?? { ver: 0, msgs: [] };
       const change = changeBetween(msgs as Placed[], JSON.parse(Buffer.from(messages).toString()) as Placed[]);
       const gone = change?.gone.filter((id) => base?.known.includes(id)) ?? [];
-      const known = { number: ver, updated: null };
-      const said = { ...known, messages: change ? { ...change, gone } : undefined };
-      const taken = await talks.change(asker, key, said, true);
-      const isSaved =
-        typeof taken === 'object' && (await talks.save(asker, key, { ...known, ...taken }, true)) === true;
-      return isSaved ? String(taken.number) : null;
+      const taken = await talks.change(
+        asker,
+        key,
+        { number: ver, ...(change && { messages: { ...change, gone } }) },
+        true,
+      );
+      const isSaved = typeof taken === 'object' && (await talks.save(asker, key, ver)) === true;
+      return isSaved ? String(ver) : null;
     },
     async request(asker: Asker, key: string): Promise<void> {
       pages.set(asker.page, asker);

@@ -1,12 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
-import { type AnswerPorts, type ChatMessage, limitChange, mendMessages } from '@lumivane/ai/chat';
+import { basename } from 'node:path';
+import { type AnswerPorts, type ChatMessage, limitChange, mendChat, mendMessages } from '@lumivane/ai/chat';
 import type { SetAside } from '@lumivane/core/channels';
 import type { Placed, StoredTalk, TalkPorts } from '@lumivane/core/conversations';
 import { isRecord, newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import type { Sender } from '@lumivane/runtime';
 import { sendTo } from '../channels/index.ts';
-import { chatFileOf, readChatHeads, readChatTranscript, readFront } from '../chat-list/index.ts';
+import { chatFileOf, readChatTranscript, readFront } from '../chat-list/index.ts';
 import { renameInVault, resolveInVault, writeInVault } from '../library/index.ts';
 import { versionOf } from '../regular-files/index.ts';
 
@@ -68,15 +69,13 @@ async function read(file: string): Promise<(StoredTalk<StoredMessage> & { versio
   if (version === null) return null;
   try {
     const front = await readFront(file);
-    if (front) {
-      const { id: _, messages: _none, ...fields } = JSON.parse(front.fields);
-      const messages = front.places.map(([start, end]) => new StoredMessage(front.json.subarray(start, end)));
-      return { version: front.version, fields, messages };
-    }
-    const { id: _, messages, transcript: _history, ...fields } = JSON.parse(await readFile(file, 'utf8'));
-    return Array.isArray(messages) && messages.every(isRecord)
-      ? { version, fields, messages: messages.map((each) => new StoredMessage(mended(each))) }
-      : 'damaged';
+    const { id, messages, transcript: _, ...fields } = JSON.parse(front?.fields ?? (await readFile(file, 'utf8')));
+    mendChat(fields);
+    if (id !== basename(file, '.json') || !Array.isArray(messages) || !messages.every(isRecord)) return 'damaged';
+    const all = front
+      ? front.places.map(([start, end]) => new StoredMessage(front.json.subarray(start, end)))
+      : messages.map((each) => new StoredMessage(mended(each)));
+    return { version: front?.version ?? version, fields, messages: all };
   } catch (error) {
     if (error instanceof SyntaxError || error instanceof TypeError) return 'damaged';
     throw error;
@@ -119,22 +118,17 @@ export type HistoryOf = (key: string) => Promise<Uint8Array[] | null>;
 /** How conversations are read from the library's files and written there. */
 export const chatFiles = (
   historyOf: HistoryOf,
-): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'catchUp' | 'tell'> => ({
+): Omit<TalkPorts<StoredMessage, Sender>, 'queue' | 'noteSaid' | 'catchUp' | 'recall' | 'tell'> => ({
   limit: limitChange,
   reading: { ...stored, keep: (message) => stored.keep(mended(message)) },
   read,
   versionOf: versionAt,
   fileOf: (sender, key) => resolveInVault(chatFileOf(key), sender),
-  async stampOf(file) {
-    const [head] = await readChatHeads([file]);
-    if (!head || head === 'damaged') return 'damaged';
-    return typeof head.updated === 'string' ? head.updated : null;
-  },
-  async write(sender, key, compose, keepsHistory) {
+  async write(sender, key, compose, remembers) {
     return writeInVault(sender, chatFileOf(key), async (file) => {
       // Where it can't be had, the one in the file stays.
-      const history = await historyOf(key).catch(() => undefined);
-      const kept = history === undefined || (history === null && keepsHistory) ? await storedHistory(file) : history;
+      const history = remembers ? await historyOf(key).catch(() => undefined) : undefined;
+      const kept = history === undefined ? await storedHistory(file) : history;
       const content = compose(await versionAt(file));
       return content && chatFileText(idOf(key), content, kept);
     });

@@ -40,9 +40,10 @@ import { chatFiles, type HistoryOf, idOf, type StoredMessage, stored } from './f
 import { createPageWork } from './page-work.ts';
 import { createWaiting } from './waiting.ts';
 
-/** A page saves what it says, and what is answered there, within a few seconds. Later it is gone. */
-const LEFT_PAUSE = 10_000;
-const ANSWER_PAUSE = 5000;
+/** A crash loses no more than comes in this time. */
+const SAVE_PAUSE = 2000;
+/** Long enough for a conversation to be drawn first. */
+const RECALL_DELAY = 250;
 /** Pages parse a list faster in parts. */
 const PIECE = 100;
 
@@ -52,6 +53,7 @@ interface Agents {
   /** What an outside shell has said since that number. */
   missedIn(key: string, since: number | undefined): Promise<CatchUp>;
   historyOf: HistoryOf;
+  recall(file: string, key: string, isOther: boolean): Promise<void>;
   isRunning(key: string): boolean;
   /** Whether the model has had a message. */
   isHeard(key: string, id: string): boolean;
@@ -62,6 +64,7 @@ interface Agents {
 let agents: Agents = {
   missedIn: async () => ({ events: [], last: 0, reset: false }),
   historyOf: async () => null,
+  recall: async () => {},
   isRunning: () => false,
   isHeard: () => false,
   isWithdrawn: () => false,
@@ -92,7 +95,7 @@ const talks = createTalks<StoredMessage, Sender>({
   async catchUp(sender, key, { fields, messages }) {
     if (!isLeftOpen(fields, messages.at(-1)?.message)) return null;
     const missed = await agents.missedIn(key, fields.turnOpen as number | undefined);
-    saveIfLeft(sender, key);
+    saveSoon(sender, key);
     const leave = (event: ChatEvent) => {
       if (event.type !== 'done' || !('withheld' in event)) return;
       const { cp, role: _, tools: _none, ...message } = event.withheld as ChatMessage;
@@ -100,6 +103,7 @@ const talks = createTalks<StoredMessage, Sender>({
     };
     return createAnswers({ ...stored, leave, queued: () => [] }).catchUp({ fields, messages }, missed);
   },
+  recall: (sender, key, isOther) => agents.recall(resolveInVault(chatFileOf(key), sender), key, isOther),
   queue: (key) => waiting.list(key),
   noteSaid: (...said) => waiting.noteSaid(...said),
   tell(key, change, sayer) {
@@ -115,22 +119,25 @@ const earlier = createEarlierPages(talks, ({ window }, key, state) => {
   return true;
 });
 
-/** By file, the next save of what pages have said and may not live to save, or agents have answered. */
-const saves = new Map<string, { at: number; timer: ReturnType<typeof setTimeout>; save(): Promise<void> }>();
+/** By file, the next save of what pages have said or agents have answered. */
+const saves = new Map<string, () => Promise<void>>();
 
-function saveIfLeft(asker: Sender, key: string, pause = LEFT_PAUSE): void {
-  const at = Date.now() + pause;
+function saveSoon(asker: Sender, key: string): void {
   const sender = stayInVault(asker);
   const file = resolveInVault(chatFileOf(key), sender);
-  const next = saves.get(file);
-  if (next && next.at <= at) return;
-  clearTimeout(next?.timer);
-  const save = () => {
+  if (saves.has(file)) return;
+  async function save(): Promise<void> {
     saves.delete(file);
-    // The disk may be full.
-    return inLibraryOf(sender, key, () => talks.saveHeard(sender, key)).catch(() => saveIfLeft(sender, key));
-  };
-  saves.set(file, { at, timer: setTimeout(save, pause).unref(), save });
+    try {
+      await inLibraryOf(sender, key, () => talks.saveHeard(sender, key));
+    } catch {
+      // The disk may be full. Windows say so, and ask before they close.
+      broadcast('chat:aside', { unsaved: key });
+      saveSoon(sender, key);
+    }
+  }
+  saves.set(file, save);
+  setTimeout(() => saves.get(file) === save && save(), SAVE_PAUSE).unref();
 }
 
 /** What can't be saved has been tried, and keeps the application no longer. */
@@ -143,7 +150,7 @@ function saveBeforeQuitting(request: QuitEvent): void {
   if (request.held || isOver || saves.size === 0) return;
   request.hold();
   hasTried = true;
-  void Promise.all([...saves.values()].map(({ save }) => save())).then(quit);
+  void Promise.all([...saves.values()].map((save) => save())).then(quit);
 }
 
 /** What hears the agents of each conversation in this run. */
@@ -182,7 +189,7 @@ function answeringFor(window: AppWindow | undefined, key: string, question?: Cha
     queued: () => (waiting.list(key) ?? []) as unknown as QueueItem[],
     async edit(change) {
       const isThere = await talks.edit(sender, key, change);
-      if (isThere) saveIfLeft(sender, key, ANSWER_PAUSE);
+      if (isThere) saveSoon(sender, key);
       return isThere;
     },
     leave(event) {
@@ -220,7 +227,7 @@ const waiting = createWaiting({
   isHeard: (key, id) => agents.isHeard(key, id),
   isWithdrawn: (key, id) => agents.isWithdrawn(key, id),
   read: (sender, key, use) => talks.read(sender, key, use),
-  save: (sender, key) => void talks.saveQueue(sender, key).catch(() => saveIfLeft(sender, key)),
+  save: (sender, key) => void talks.saveQueue(sender, key).catch(() => saveSoon(sender, key)),
 });
 
 /** `giveUp` is for the end of a turn: what still waits for it goes back to who wrote it. */
@@ -249,6 +256,9 @@ export async function saveHeard(key: string): Promise<void> {
   if (currentVaultRoot()) await talks.saveHeard(nobody, key);
 }
 
+/** Resolves when the model remembers what the conversation's file says. */
+export const recallHistory = (sender: Sender, key: string): Promise<void> => talks.recall(sender, key);
+
 /** Shows another branch of a conversation, which `change` gives for what is shown now. */
 export async function showBranch(
   sender: Sender,
@@ -259,7 +269,7 @@ export async function showBranch(
   const branch = await change(encodeMessages(shown));
   const { messages } = withBranch(shown, branch);
   await talks.edit(sender, key, () => ({ messages: messages.map((message) => stored.keep(message)) }));
-  saveIfLeft(sender, key);
+  saveSoon(sender, key);
   return branch;
 }
 
@@ -287,20 +297,19 @@ export function registerOpenChats(): void {
   handle('agent:reportSaved', (_, id) => pageWork.done(id));
   handle('chat:change', async (sender, key, said) => {
     const taken = await talks.change(sender, key, said, isRestricted(sender));
-    if (typeof taken !== 'string' && (said.messages || said.fields)) saveIfLeft(sender, key);
+    if (typeof taken !== 'string') saveSoon(sender, key);
     return taken;
   });
   handle('chat:look', async (sender, key, known) => {
     const now = await talks.look(sender, key, known);
     if (!now || now === 'gone') return now;
-    const { fields, messages, ...others } = now;
-    return { ...others, ...(fields && messages && { content: contentOf(key, { fields, messages }) }) };
+    setTimeout(() => recallHistory(sender, key).catch(() => {}), RECALL_DELAY);
+    const { number, shown } = now;
+    return { number, shown, content: contentOf(key, now) };
   });
-  handle('chat:save', (sender, key, known, more = false) =>
+  handle('chat:save', (sender, key, known, ...more: unknown[]) =>
     // A page of an earlier version names the file here.
-    typeof known === 'string'
-      ? (earlier.save(sender, key, more as never) as never)
-      : talks.save(sender, key, known, more),
+    typeof known === 'string' ? (earlier.save(sender, key, more[0] as never) as never) : talks.save(sender, key, known),
   );
   handle('chat:op', (sender, key, action) => {
     if (action?.type === 'deleted') forgetChat(sender, key, true);
@@ -308,7 +317,7 @@ export function registerOpenChats(): void {
   });
   handle('chat:publish', async (sender, key, state) => {
     await earlier.publish(sender, key, state);
-    saveIfLeft(sender, key);
+    saveSoon(sender, key);
   });
   handle('chat:request', earlier.request);
   handle('chat:since', earlier.since);

@@ -19,7 +19,7 @@ const WRITING = /^fs:(write|splice|replace)/;
 const isRepeatable = (channel: string, args: unknown[]): boolean =>
   /^(vault:current$|fs:(read|list|splice|replace))/.test(channel) ||
   // What is said of a conversation names the state that it goes on from.
-  /^(chat:(change|look|save)|agent:(loadFile|running|transcript))$/.test(channel) ||
+  /^(chat:(change|look|save)|agent:(running|transcript))$/.test(channel) ||
   (channel === 'fs:writeText' && args[2] !== undefined) ||
   // Pictures of cards have names of their own.
   (channel === 'fs:writeBinary' && /^[^/]+\/assets\//.test(String(args[0]))) ||

@@ -12,7 +12,7 @@ const withAnswer = (change: Partial<ChatMessage>) => from([said[0]!, { ...said[1
 
 function conversation() {
   const talks = createTalks<Placed, string>({
-    ...{ fileOf: () => 'a', versionOf: async () => '1', stampOf: async () => '1', catchUp: async () => null },
+    ...{ fileOf: () => 'a', versionOf: async () => '1', catchUp: async () => null, recall: async () => {} },
     ...{ queue: () => null, noteSaid() {}, setAside: async () => {}, keepCopy: async () => {}, write: async () => '1' },
     read: async () => ({ version: '1', fields: { updated: '1' }, messages: said }),
     tell() {},
@@ -20,7 +20,7 @@ function conversation() {
     limit: limitChange,
   });
   return async (messages: SaidChange['messages']) => {
-    await talks.change('phone', 'a', { number: 0, updated: '1', messages }, true);
+    await talks.change('phone', 'a', { number: 0, messages }, true);
     return talks.read('phone', 'a', (talk) => talk.messages as ChatMessage[]);
   };
 }

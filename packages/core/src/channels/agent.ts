@@ -271,8 +271,6 @@ export interface AgentRequests {
   'agent:switchEngine': (sid: string, engine: 'flash' | 'pro') => void;
   /** Hands a saved history back, also as JSON. Only with `replace` does it take the place of a live one, which is then rewound. */
   'agent:load': (sid: string, messages: TranscriptEntry[] | Uint8Array, replace?: boolean) => void;
-  /** The same with the history in the chat file at this library path; a running turn keeps its own. */
-  'agent:loadFile': (sid: string, path: string, replace?: boolean) => void;
   /** The history without its images. */
   'agent:transcript': (sid: string) => TranscriptEntry[] | null;
   'agent:context': (sid: string) => ContextBreakdown;
@@ -301,7 +299,6 @@ export const rights: Rights<AgentRequests> = {
   'agent:configure': 'operate',
   'agent:switchEngine': 'operate',
   'agent:load': { ignoredBelow: 'operate' },
-  'agent:loadFile': { ignoredBelow: 'operate' },
   'agent:transcript': 'view',
   'agent:context': 'view',
   'agent:reset': 'operate',

@@ -1,5 +1,4 @@
 import type {
-  KnownTalk,
   MessagePlace,
   QueueChange,
   Refusal,
@@ -63,24 +62,24 @@ export interface ChatPart {
   messages: Uint8Array[];
 }
 
-/** What a page has missed, with the content only where the page lacks it. */
-export interface TalkNow extends Pick<WholeTalk, 'number' | 'shown' | 'isFromOutside' | 'hasForgotten'> {
-  content?: ChatPart;
+/** All that a page needs to go on with a conversation. */
+export interface TalkNow extends Pick<WholeTalk, 'number' | 'shown'> {
+  content: ChatPart;
 }
 
-/** What became of a chat file that something else had written: it lies beside, or is a conversation of its own. */
-export type SetAside = { kept: string } | { title: string; key: string };
+/**
+ * What became of a chat file that something else had written: it lies beside, or is a conversation of its own. Or that of the
+ * conversation `unsaved` could not be written.
+ */
+export type SetAside = { kept: string } | { title: string; key: string } | { unsaved: string };
 
 export interface ChatRequests {
   /** Takes what the page has changed in a conversation, and tells the others. */
   'chat:change': (key: string, change: SaidChange) => TakenChange | Refusal;
-  /** What the page has missed; null where it knows all, `gone` where the conversation has no file any more. */
-  'chat:look': (key: string, known: KnownTalk) => TalkNow | 'gone' | null;
-  /**
-   * Has the conversation's file say all that it is now. False where it was deleted. With `keepsHistory` the model's history
-   * stays in the file where there is no other.
-   */
-  'chat:save': (key: string, known: KnownTalk, keepsHistory?: boolean) => boolean | Refusal;
+  /** Null where the page knows the last change, `gone` where the conversation has no file any more. */
+  'chat:look': (key: string, known?: number) => TalkNow | 'gone' | null;
+  /** Has the conversation's file say all that it is now. False where it was deleted. */
+  'chat:save': (key: string, known: number) => boolean | Refusal;
   /** Reaches every other window. */
   'chat:op': (key: string, action: ChatOp) => void;
   /**
@@ -104,8 +103,6 @@ export interface ChatRequests {
   'chat:windowCount': () => number;
   /** Takes library paths of chat files. Null for one that can't be read. */
   'chat:heads': (paths: string[]) => (ChatHead | 'damaged' | null)[];
-  /** A large chat file without its transcript, which `agent:loadFile` then takes; else null. */
-  'chat:front': (path: string) => ChatPart | null;
   /** The last messages of a very large chat file, to show while all of it is read; else null. */
   'chat:end': (path: string) => ChatPart | null;
 }
@@ -125,12 +122,11 @@ export const rights: Rights<ChatRequests> = {
   'chat:libraryMark': 'view',
   'chat:windowCount': 'view',
   'chat:heads': 'view',
-  'chat:front': 'view',
   'chat:end': 'view',
 };
 
 export interface ChatEvents {
-  /** What another page, or the saving, has changed. */
+  /** What another page, an agent or the saving has changed. */
   'chat:changed': [key: string, change: ToldChange];
   'chat:aside': [aside: SetAside];
   /** For pages of earlier versions. */

@@ -10,7 +10,7 @@ const ask = (cp: string, answer = `${cp}!`): Said[] => [
   { role: 'assistant', text: answer },
 ];
 const question = (cp: string, answer?: string) => ({ id: cp, at: 0, rest: ask(cp, answer), isNew: true });
-const change = (said: Partial<SaidChange>): SaidChange => ({ number: 0, updated: '1', ...said });
+const change = (said: Partial<SaidChange>): SaidChange => ({ number: 0, ...said });
 const asked = (cp: string, said: Partial<SaidChange> = {}) =>
   change({ messages: { pieces: [question(cp)], gone: [] }, ...said });
 
@@ -34,15 +34,12 @@ const parsed = (text: string) => {
 const ports: TalkPorts<Said, string> = {
   reading: { read: (message) => message, keep: (message) => message as Said },
   catchUp: async () => null,
+  recall: async () => {},
   queue: () => null,
   limit: (change) => change,
   noteSaid: () => {},
   fileOf: (_, key) => key,
   versionOf: async (file) => files.get(file) ?? null,
-  async stampOf(file) {
-    const stored = parsed(files.get(file)!);
-    return stored === 'damaged' ? stored : (stored.updated ?? null);
-  },
   async read(file) {
     const version = files.get(file);
     if (version === undefined) return null;
@@ -70,7 +67,7 @@ const ports: TalkPorts<Said, string> = {
 
 const stored = () => JSON.parse(files.get('a')!);
 const texts = () => stored().messages.map(({ text }: Said) => text);
-const known = { number: 0, updated: '1' };
+const known = 0;
 
 it('joins what two pages change that do not know of each other, and tells each of the other', async () => {
   const talks = createTalks(ports);
@@ -79,17 +76,14 @@ it('joins what two pages change that do not know of each other, and tells each o
     talks.change('two', 'a', change({ messages: { pieces: [question('q3')], gone: ['q1'] } })),
   ]);
   expect([first, second]).toMatchObject([
-    { gone: [], before: 0 },
+    { gone: [], isOther: false },
     { gone: ['q1'], before: (first as { number: number }).number },
   ]);
-  expect(tell.mock.calls.map(([, { updated }, sayer]) => [updated, sayer])).toEqual([
-    ['1', 'one'],
-    [undefined, 'two'],
-  ]);
+  expect(tell.mock.calls.map(([, , sayer]) => sayer)).toEqual(['one', 'two']);
   expect(await talks.change('three', 'a', change({ messages: { pieces: [], gone: ['q1'] } }))).toMatchObject({
     gone: [],
   });
-  expect(await talks.save('one', 'a', known, false)).toBe(true);
+  expect(await talks.save('one', 'a', known)).toBe(true);
   expect([stored().title, texts()]).toEqual(['New', ['q2', 'q2!', 'q3', 'q3!']]);
 });
 
@@ -109,7 +103,7 @@ it('joins what a page does in an answer with what an agent goes on to say there'
   };
   await talks.edit('agent', 'a', ({ messages }) => ({ messages: [...messages, { role: 'assistant', text: 'More' }] }));
   await talks.change('page', 'a', change({ number, messages: { ...pressed, gone: [] }, shown: { running: true } }));
-  await talks.save('page', 'a', known, false);
+  await talks.save('page', 'a', known);
   expect(stored().messages.slice(1)).toEqual([
     { role: 'assistant', text: 'Half of it', pressed: true },
     { role: 'assistant', text: 'More' },
@@ -122,14 +116,14 @@ it('keeps what two add to one answer, and takes what comes again once', async ()
   const added = (text: string) => ({ id: 'q1', at: 2, rest: [{ role: 'assistant', text }], isNew: false });
   for (const piece of [added('More'), added('Note'), added('More'), question('q2', 'All of it'), question('q2', 'All')])
     await talks.change('page', 'a', change({ messages: { pieces: [piece], gone: [] } }));
-  await talks.save('page', 'a', known, false);
+  await talks.save('page', 'a', known);
   expect(texts()).toEqual(['q1', 'q1!', 'More', 'Note', 'q2', 'All of it']);
 });
 
 it('goes on with what a shell has said after the last save, and puts that down', async () => {
   const missed = { messages: ask('q1', 'whole') as Said[], shown: { interrupted: true } };
   const talks = createTalks({ ...ports, catchUp: async () => missed });
-  expect(await talks.look('page', 'a', { number: 0, updated: '' })).toMatchObject(missed);
+  expect(await talks.look('page', 'a')).toMatchObject(missed);
   expect(await talks.unsaved('page', 'a')).toMatchObject({ messages: missed.messages });
   await talks.saveHeard('page', 'a');
   expect([await talks.unsaved('page', 'a'), texts()]).toEqual([undefined, ['q1', 'whole']]);
@@ -156,23 +150,22 @@ it('takes what it has just written for its own, before it hears that all is writ
   };
   const talks = createTalks({ ...ports, write });
   await talks.look('page', 'a', known);
-  const saving = talks.save('page', 'a', known, false);
+  const saving = talks.save('page', 'a', known);
   await vi.waitUntil(() => stored().updated !== '1');
   await talks.read('other', 'a', () => {});
   told.resolve();
   expect(await saving).toBe(true);
   const { number } = tell.mock.lastCall![1];
-  expect(await talks.look('page', 'a', { number, updated: stored().updated })).toBeNull();
+  expect(await talks.look('page', 'a', number)).toBeNull();
 });
 
 it('has a page look first that speaks of another conversation than there is', async () => {
   const talks = createTalks(ports);
-  const old = { number: 0, updated: 'earlier' };
-  expect(await talks.change('page', 'a', asked('q2', old))).toBe('changed');
-  expect(await talks.look('page', 'a', old)).toMatchObject({ messages: ask('q1'), isFromOutside: true });
-  expect(await talks.save('page', 'missing', old, false)).toBe('missing');
+  const old = 1;
+  expect(await talks.change('page', 'a', asked('q2', { number: old }))).toBe('changed');
+  expect(await talks.look('page', 'a', old)).toMatchObject({ messages: ask('q1') });
+  expect(await talks.save('page', 'missing', old)).toBe('missing');
   expect(await talks.look('page', 'missing', old)).toBe('gone');
-  expect(await talks.look('page', 'a', known)).toMatchObject({ shown: {} });
 });
 
 it.each([
@@ -184,30 +177,30 @@ it.each([
   await talks.edit('agent', 'a', () => ({ shown: { running } }));
   files.set('a', JSON.stringify({ updated: 'elsewhere', ...theirs }));
   await talks.change('page', 'a', asked('q2'));
-  await talks.save('page', 'a', known, false);
+  await talks.save('page', 'a', known);
   expect([texts(), aside.length]).toEqual([expected, copies]);
 });
 
 it('keeps a damaged file under another name, and then has the page say all', async () => {
   const talks = createTalks(ports);
   files.set('a', '{"cut');
-  expect(await talks.save('page', 'a', known, false)).toBe('missing');
+  expect(await talks.save('page', 'a', 1)).toBe('missing');
   expect(aside).toEqual(['{"cut']);
   files.set('b', '{"cut');
-  await expect(createTalks({ ...ports, stampOf: async () => 'new' }).look('page', 'b', known)).rejects.toThrow();
+  await expect(createTalks(ports).look('page', 'b')).rejects.toThrow();
   expect(files.get('b')).toBe('{"cut');
-  await talks.change('page', 'a', asked('q1', { updated: null }));
-  expect([await talks.save('page', 'a', { number: 0, updated: null }, false), texts()]).toEqual([true, ['q1', 'q1!']]);
+  await talks.change('page', 'a', asked('q1'));
+  expect([await talks.save('page', 'a', known), texts()]).toEqual([true, ['q1', 'q1!']]);
 });
 
 it('brings no deleted conversation back, not even with a save that has begun', async () => {
   const talks = createTalks(ports);
   await talks.change('page', 'a', asked('q2'));
-  const saved = talks.save('page', 'a', known, false);
+  const saved = talks.save('page', 'a', known);
   talks.forget('page', 'a', true);
   files.delete('a');
   await talks.change('other', 'a', asked('q3'));
-  expect([await saved, await talks.save('other', 'a', known, false), files.has('a')]).toEqual([false, false, false]);
+  expect([await saved, await talks.save('other', 'a', known), files.has('a')]).toEqual([false, false, false]);
 });
 
 it('saves a deleted conversation that has come back, whoever has asked for it meanwhile', async () => {
@@ -216,7 +209,7 @@ it('saves a deleted conversation that has come back, whoever has asked for it me
   await talks.read('late', 'a', () => {});
   await talks.look('page', 'a', known);
   await talks.change('page', 'a', asked('q2'));
-  expect(await talks.save('page', 'a', known, false)).toBe(true);
+  expect(await talks.save('page', 'a', known)).toBe(true);
   expect(texts()).toEqual(['q1', 'q1!', 'q2', 'q2!']);
 });
 
@@ -235,9 +228,9 @@ it('forgets with the next save what a crash had left waiting in the file', async
   files.set('a', JSON.stringify({ ...stored(), queued: [{ id: 'w', text: 'taken back since' }] }));
   const talks = createTalks({ ...ports, queue: () => [] });
   await talks.change('one', 'a', asked('q2'));
-  await talks.save('one', 'a', known, false);
+  await talks.save('one', 'a', known);
   await talks.change('one', 'a', asked('q3'));
-  const now = await talks.look('late', 'a', { number: 0, updated: stored().updated });
+  const now = await talks.look('late', 'a');
   expect(now).toMatchObject({ messages: [...ask('q1'), ...ask('q2'), ...ask('q3')], fields: { queued: undefined } });
 });
 
@@ -245,9 +238,9 @@ it('tells of a full disk, and has everything in the file at the next try', async
   const write = vi.fn(ports.write).mockRejectedValueOnce(new Error('The disk is full'));
   const talks = createTalks({ ...ports, write });
   await talks.change('page', 'a', asked('q2'));
-  await expect(talks.save('page', 'a', known, false)).rejects.toThrow('full');
+  await expect(talks.save('page', 'a', known)).rejects.toThrow('full');
   await talks.change('page', 'a', asked('q3'));
-  expect([await talks.save('page', 'a', known, false), texts().length]).toEqual([true, 6]);
+  expect([await talks.save('page', 'a', known), texts().length]).toEqual([true, 6]);
 });
 
 it('writes nothing into another library that the page has opened meanwhile', async () => {
@@ -255,7 +248,7 @@ it('writes nothing into another library that the page has opened meanwhile', asy
   const talks = createTalks({ ...ports, fileOf: (_, key) => library + key });
   await talks.change('page', 'a', asked('q2'));
   const before = files.get('a');
-  const saved = talks.save('page', 'a', known, false);
+  const saved = talks.save('page', 'a', known);
   library = 'other ';
   expect([await saved, files.get('a'), files.size]).toEqual([false, before, 1]);
 });

@@ -10,8 +10,8 @@ import {
   withChange,
 } from './exchanges.ts';
 import type { Waiting } from './queues.ts';
-import { holdsAll } from './same-talk.ts';
-import type { Fields, KnownTalk, Refusal, SaidChange, TakenChange, ToldChange, WholeTalk } from './told.ts';
+import { holdsAll, isSameTalk } from './same-talk.ts';
+import type { Fields, Refusal, SaidChange, TakenChange, ToldChange, WholeTalk } from './told.ts';
 import type { TalkAtRest } from './waiting-lists.ts';
 
 export interface StoredTalk<M> {
@@ -24,18 +24,16 @@ export interface TalkPorts<M extends Placed, Asker> {
   fileOf(asker: Asker, key: string): string;
   /** Null where there is no file. */
   versionOf(file: string): Promise<string | null>;
-  /** When a file says that it was saved, read from its beginning alone. */
-  stampOf(file: string): Promise<string | null | 'damaged'>;
   read(file: string): Promise<(StoredTalk<M> & { version: string }) | 'damaged' | null>;
   /**
    * Writes what `compose` gives for the version that it finds, null for no file. Gives the new version, or null where that
-   * was nothing. The model's history comes along; with `keepsHistory`, where there is none the one in the file stays.
+   * was nothing. The model's history comes along where the model `remembers` the conversation, or else that in the file.
    */
   write(
     asker: Asker,
     key: string,
     compose: (version: string | null) => StoredTalk<M> | null,
-    keepsHistory: boolean,
+    remembers: boolean,
   ): Promise<string | null>;
   /** Keeps under another name a file that something else has damaged. */
   setAside(asker: Asker, key: string): Promise<void>;
@@ -43,6 +41,8 @@ export interface TalkPorts<M extends Placed, Asker> {
   keepCopy(asker: Asker, key: string): Promise<void>;
   /** What a shell has changed in a conversation after that was saved, and before the application ended. */
   catchUp(asker: Asker, key: string, stored: StoredTalk<M>): Promise<Partial<TalkState<M>> | null>;
+  /** Has the model remember what the file says, also where it has a memory of its own if something else has gone on there. */
+  recall(asker: Asker, key: string, isOther: boolean): Promise<void>;
   /** What waits for the conversation's turn; null where only its file knows. */
   queue(key: string): Waiting[] | null;
   /** These messages stand in the conversation now, and others the asker has taken away. */
@@ -62,17 +62,18 @@ export interface TalkState<M> extends StoredTalk<M> {
 }
 
 interface Talk<M> extends TalkState<M> {
+  file: string;
   /** Its file may be newer than what is known of it here. */
   isWriting?: boolean;
   /** Of its last change. */
   number: number;
-  /** Whoever has seen this change or a later one knows the conversation. */
-  first: number;
-  /** So does who has its file as it was saved at one of these times. */
-  stamps: Set<string | null>;
-  /** The change by which something else had written the file. */
-  outside: number;
+  /** Since this change it has been here, or as something else has written it. Whoever has seen that knows it. */
+  since: number;
   version: string | null;
+  /** Something else had gone on with it. */
+  isOther: boolean;
+  /** Its model has read what the file says, or there was none. */
+  recalled?: Promise<void> | undefined;
   /** The ids of all messages in the file, as said or as waiting. */
   stored: ReadonlySet<unknown>;
   /** The exchanges that were taken away last, which may come back. */
@@ -95,8 +96,6 @@ const withFields = (before: Fields, change: Fields): Fields =>
 const sayable = (fields: Fields = {}): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([name]) => ![...NOT_SAID, ...TURN_FIELDS].includes(name)));
 
-const stampOf = ({ updated }: Fields): string | null => (typeof updated === 'string' ? updated : null);
-
 const idsIn = ({ fields, messages }: StoredTalk<Placed>): Set<unknown> => {
   const queued = Array.isArray(fields.queued) ? (fields.queued as Waiting[]) : [];
   return new Set([...exchangesOf(messages).keys(), ...queued.map(({ id }) => id)]);
@@ -106,18 +105,10 @@ const isSaved = ({ edits, saved }: Talk<unknown>): boolean => edits === saved;
 
 const isAtRest = (talk: Talk<unknown>): boolean => isSaved(talk) && !talk.shown.running && !talk.isWriting;
 
-const hasSeen = ({ first, number }: Talk<unknown>, known: KnownTalk): boolean =>
-  known.number >= first && known.number <= number;
-
-/** What the page has said since that save may have ended with the process that heard it. */
-const mayHaveForgotten = (talk: Talk<unknown>, known: KnownTalk): boolean =>
-  known.number > 0 && !hasSeen(talk, known) && talk.stamps.has(known.updated);
-
 /** Why what a page says can't be joined with the conversation: it speaks of another one. */
-function refusalOf(talk: Talk<unknown>, known: KnownTalk): Refusal | undefined {
-  if (hasSeen(talk, known)) return undefined;
-  if (talk.stamps.has(known.updated) && !mayHaveForgotten(talk, known)) return undefined;
-  return talk.version === null && talk.messages.length === 0 ? 'missing' : 'changed';
+function refusalOf({ since, version, messages }: Talk<unknown>, number: number): Refusal | undefined {
+  if (number === 0 || number >= since) return undefined;
+  return version === null && messages.length === 0 ? 'missing' : 'changed';
 }
 
 /** What a page says, as it fits the conversation by now. */
@@ -145,7 +136,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
   const { keep: keepMessage, read: showMessage } = ports.reading;
   const deleted = new Set<string>();
   const jobs = new Map<string, Promise<unknown>>();
-  const saves = new Map<string, { next?: Promise<boolean> | undefined; keepsHistory: boolean }>();
+  const saves = new Map<string, Promise<boolean>>();
   // Pages may outlive the process, and know its numbers.
   let latest = Date.now();
 
@@ -157,15 +148,14 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     return done;
   }
 
-  function keep(file: string, talk: Talk<M>): Talk<M> {
-    talks.delete(file);
-    talks.set(file, talk);
+  function keep(talk: Talk<M>): void {
+    talks.delete(talk.file);
+    talks.set(talk.file, talk);
     for (const [oldest, each] of talks) {
       if (talks.size <= MOST_TALKS) break;
       // Its file says it all, and it is read from there when it goes on.
       if (isAtRest(each) && each !== talk) talks.delete(oldest);
     }
-    return talk;
   }
 
   /** The conversation as it is now. At rest it is what its file says, whoever has written that. */
@@ -178,7 +168,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     if (found === 'damaged' && !mends) {
       if (known) return known;
       // It may still be on its way here, and nobody wants to replace it.
-      throw new Error(`The file of ${key} can't be read`);
+      throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path: file }));
     }
     if (found === 'damaged') await ports.setAside(asker, key);
     const stored = found === 'damaged' ? null : found;
@@ -187,16 +177,18 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     const { fields, messages } = stored ?? { fields: {}, messages: [] };
     const missed = stored && (await ports.catchUp(asker, key, stored));
     const talk: Talk<M> = {
-      ...{ number, first: known?.first ?? number, outside: known ? number : 0 },
+      ...{ file, number, since: number },
       fields: withFields(fields, missed?.fields ?? {}),
       messages: missed?.messages ?? messages,
       shown: withFields(known?.shown ?? {}, missed?.shown ?? {}),
       version: stored?.version ?? null,
-      ...{ stamps: new Set(known?.stamps).add(stampOf(fields)), edits: missed ? 1 : 0, saved: 0 },
+      isOther: known !== undefined && !isSameTalk(known.messages, messages),
+      recalled: stored ? undefined : Promise.resolve(),
+      ...{ edits: missed ? 1 : 0, saved: 0 },
       stored: idsIn({ fields, messages }),
     };
     // Only `look` finds out that it has come back.
-    if (!deleted.has(file)) keep(file, talk);
+    if (!deleted.has(file)) keep(talk);
     if (known) ports.tell(key, { number, before: -1 });
     return talk;
   }
@@ -206,7 +198,9 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     const stored = await ports.read(file);
     if (stored === 'damaged') await ports.setAside(asker, key);
     const found = stored === 'damaged' ? null : stored;
-    const isKnown = !found || talk.stamps.has(stampOf(found.fields)) || holdsAll(talk.messages, found.messages);
+    const { updated } = found?.fields ?? {};
+    const isOurs = updated !== undefined && updated === talk.fields.updated;
+    const isKnown = !found || isOurs || holdsAll(talk.messages, found.messages);
     if (!isKnown) await ports.keepCopy(asker, key);
     talk.version = found?.version ?? null;
   }
@@ -219,7 +213,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     return { fields: { title, created, updated, ...others, ...(isQueued && { queued }) }, messages };
   }
 
-  async function write(asker: Asker, key: string, file: string, keepsHistory: boolean): Promise<boolean> {
+  async function write(asker: Asker, key: string, file: string): Promise<boolean> {
     const talk = await inOrder(file, () => present(asker, key, file));
     // Whoever asks may have opened another library meanwhile.
     const isWanted = () => !deleted.has(file) && ports.fileOf(asker, key) === file;
@@ -237,10 +231,16 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         stored = idsIn(content);
         return content;
       };
+      const remembers =
+        talk.recalled !== undefined &&
+        (await talk.recalled.then(
+          () => true,
+          () => false,
+        ));
       talk.isWriting = true;
       let version: string | null;
       try {
-        version = await ports.write(asker, key, compose, keepsHistory);
+        version = await ports.write(asker, key, compose, remembers);
       } finally {
         talk.isWriting = false;
       }
@@ -248,7 +248,6 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       const { created = updated } = talk.fields;
       // What a crash had left waiting there has gone since.
       Object.assign(talk, { version, stored, saved: edits, fields: { ...talk.fields, created, updated, queued } });
-      talk.stamps.add(updated);
       const before = talk.number;
       talk.number = ++latest;
       ports.tell(key, { number: talk.number, before, fields: { created, updated } });
@@ -259,117 +258,103 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
   }
 
   /** Whoever comes while one save is being made shares the next one. */
-  function saveOnce(asker: Asker, key: string, file: string, keepsHistory: boolean): Promise<boolean> {
-    const waiting = saves.get(file);
-    if (waiting) {
-      waiting.keepsHistory ||= keepsHistory;
-      return waiting.next!;
-    }
-    const save: { next?: Promise<boolean>; keepsHistory: boolean } = { keepsHistory };
-    saves.set(file, save);
-    save.next = inOrder(`${file} save`, () => {
+  function saveOnce(asker: Asker, key: string, file: string): Promise<boolean> {
+    const next = saves.get(file);
+    if (next) return next;
+    const save = inOrder(`${file} save`, () => {
       saves.delete(file);
-      return write(asker, key, file, save.keepsHistory);
+      return write(asker, key, file);
     });
-    return save.next;
+    saves.set(file, save);
+    return save;
+  }
+
+  /** Makes a conversation different, and tells the pages. Gives the questions that went. */
+  function put(
+    asker: Asker,
+    key: string,
+    talk: Talk<M>,
+    { messages = talk.messages, fields = {}, shown = {} }: Partial<TalkState<M>>,
+    sayer?: Asker,
+  ): string[] {
+    const change = changeBetween(talk.messages, messages, ports.reading);
+    const isForFile = change !== null || Object.keys(fields).length > 0;
+    if (!isForFile && Object.keys(shown).length === 0) return [];
+    const { pieces = [], gone = [] } = change ?? {};
+    if (sayer && gone.length > 0) talk.away = exchangesOf(talk.messages);
+    const added = pieces.filter(({ isNew }) => isNew).map(({ id }) => id);
+    const [formerLast, last] = [lastExchange(talk.messages), lastExchange(messages)];
+    // No change says that, so pages have to look.
+    const hasMoved = last !== formerLast && !added.includes(last) && !gone.includes(formerLast);
+    const before = hasMoved ? -1 : talk.number;
+    Object.assign(talk, { messages, number: ++latest, edits: talk.edits + Number(isForFile) });
+    talk.fields = withFields(talk.fields, fields);
+    talk.shown = withFields(talk.shown, shown);
+    keep(talk);
+    const takenAway = sayer ? gone : [];
+    if (added.length > 0 || takenAway.length > 0) ports.noteSaid(asker, key, added, takenAway);
+    const told = change && { gone, pieces: pieces.map((piece) => ({ ...piece, rest: piece.rest.map(showMessage) })) };
+    ports.tell(key, { number: talk.number, before, ...(told && { messages: told }), fields, shown }, sayer);
+    return gone;
   }
 
   return {
-    /** Takes what a page has changed, and tells the others. One that is limited may only begin a conversation freely. */
+    /** Takes what a page has changed. One that is limited may only begin a conversation freely. */
     change(asker: Asker, key: string, all: SaidChange, isLimited = false): Promise<TakenChange | Refusal> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
-        if (deleted.has(file)) return { number: all.number, before: all.number, gone: [] };
+        const { number } = all;
+        if (deleted.has(file)) return { number, before: number, gone: [], isOther: false };
         const talk = await present(asker, key, file);
-        const refusal = refusalOf(talk, all);
+        const refusal = refusalOf(talk, number);
         if (refusal) return refusal;
         const isBegun = talk.version !== null || talk.messages.length > 0 || talk.away;
         const away = (id: string) => talk.away?.get(id)?.map(showMessage);
-        const said = isLimited && isBegun && all.messages ? { ...all, messages: ports.limit(all.messages, away) } : all;
-        const messages = said.messages && fitting(talk, said.messages);
-        const hasMissed = said.messages?.pieces.some((piece) => !messages!.pieces.includes(piece));
-        const fields = said.fields && sayable(said.fields);
-        const shown = sayable(said.shown);
-        const gone = messages?.gone ?? [];
-        if (gone.length > 0) talk.away = exchangesOf(talk.messages);
+        const said = isLimited && isBegun && all.messages ? ports.limit(all.messages, away) : all.messages;
+        const fitted = said && fitting(talk, said);
+        const pieces = fitted?.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(keepMessage) })) ?? [];
+        const messages = fitted && withChange(talk.messages, { ...fitted, pieces }, ports.reading);
+        const [fields, shown] = [sayable(all.fields), sayable(all.shown)];
         const before = talk.number;
-        const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
-        if (messages) {
-          const pieces = messages.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(keepMessage) }));
-          talk.messages = withChange(talk.messages, { ...messages, pieces }, ports.reading);
-          // One who answers may not know yet that the question was taken away.
-          const present = pieces.flatMap(({ id }) => (talk.messages.some(({ cp }) => cp === id) ? id : []));
-          ports.noteSaid(asker, key, present, gone);
-        }
-        if (fields) talk.fields = withFields(talk.fields, fields);
-        talk.shown = withFields(talk.shown, shown);
-        if (messages || fields) talk.edits++;
-        talk.number = ++latest;
-        keep(file, talk);
-        ports.tell(key, { number: talk.number, before, ...stored, messages, fields, shown }, asker);
-        return { number: talk.number, before: before === talk.first ? 0 : before, gone, hasMissed };
+        const gone = put(asker, key, talk, { ...(messages && { messages }), fields, shown }, asker);
+        const isOther = said?.pieces.some((piece) => !fitted!.pieces.includes(piece)) ?? false;
+        return { number: talk.number, before, gone, isOther };
       });
     },
 
-    /** Changes a conversation without any page having said so, and tells all of them. False where that was deleted. */
+    /** Changes a conversation without any page having said so. False where that was deleted. */
     edit(asker: Asker, key: string, change: (talk: TalkState<M>) => Partial<TalkState<M>> | null): Promise<boolean> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
         if (deleted.has(file)) return false;
         const talk = await present(asker, key, file, false);
         const edited = change(talk);
-        if (!edited) return true;
-        const { messages = talk.messages, fields = {}, shown = {} } = edited;
-        const changed = changeBetween(talk.messages, messages, ports.reading);
-        const isForFile = changed !== null || Object.keys(fields).length > 0;
-        if (!isForFile && Object.keys(shown).length === 0) return true;
-        const pieces = changed?.pieces.map((piece) => ({ ...piece, rest: piece.rest.map(showMessage) })) ?? [];
-        const added = pieces.filter(({ isNew }) => isNew).map(({ id }) => id);
-        const [formerLast, last] = [lastExchange(talk.messages), lastExchange(messages)];
-        const hasMoved = last !== formerLast && !added.includes(last) && !changed?.gone.includes(formerLast);
-        const before = talk.number;
-        const stored = isSaved(talk) && { updated: stampOf(talk.fields) };
-        Object.assign(talk, { messages, number: ++latest, edits: talk.edits + Number(isForFile) });
-        talk.fields = withFields(talk.fields, fields);
-        talk.shown = withFields(talk.shown, shown);
-        keep(file, talk);
-        if (added.length > 0) ports.noteSaid(asker, key, added, []);
-        const told = changed && { ...changed, pieces };
-        // No change says that, so pages have to look.
-        if (hasMoved) ports.tell(key, { number: talk.number, before: -1 });
-        else
-          ports.tell(key, { number: talk.number, before, ...stored, ...(told && { messages: told }), fields, shown });
+        if (edited) put(asker, key, talk, edited);
         return true;
       });
     },
 
-    /** What a page has missed, or null where it knows all. `gone` where the conversation has no file any more. */
-    look(asker: Asker, key: string, known: KnownTalk): Promise<WholeTalk<M> | 'gone' | null> {
+    /** All of a conversation, null where the page knows it, or `gone` where that has no file any more. */
+    look(asker: Asker, key: string, known = 0): Promise<WholeTalk<M> | 'gone' | null> {
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
         if (!talks.has(file)) {
-          if ((await ports.versionOf(file)) === null) return known.updated === null ? null : 'gone';
+          if ((await ports.versionOf(file)) === null) return 'gone';
           deleted.delete(file);
-          const updated = await ports.stampOf(file);
-          if (updated === 'damaged' || updated === known.updated) return null;
         }
         const talk = await present(asker, key, file, false);
         const { number, fields, messages, shown } = talk;
-        if (talk.version === null && isAtRest(talk)) return known.updated === null ? null : 'gone';
-        if (number === known.number) return null;
-        if (isSaved(talk) && known.number === 0 && stampOf(fields) === known.updated) return { number, shown };
-        if (mayHaveForgotten(talk, known)) return { number, shown, fields, messages, hasForgotten: true };
-        const isFromOutside = refusalOf(talk, known) !== undefined || talk.outside > known.number;
-        return { number, shown, fields, messages, ...(isFromOutside && { isFromOutside }) };
+        if (talk.version === null && isAtRest(talk)) return 'gone';
+        return number === known ? null : { number, shown, fields, messages };
       });
     },
 
     /** Has the file say what the conversation is now; false where that was deleted. Rejects where it can't be written. */
-    async save(asker: Asker, key: string, known: KnownTalk, keepsHistory: boolean): Promise<boolean | Refusal> {
+    async save(asker: Asker, key: string, known: number): Promise<boolean | Refusal> {
       const file = ports.fileOf(asker, key);
       const talk = await inOrder(file, () => present(asker, key, file));
       if (deleted.has(file)) return false;
-      return refusalOf(talk, known) ?? saveOnce(asker, key, file, keepsHistory);
+      return refusalOf(talk, known) ?? saveOnce(asker, key, file);
     },
 
     /** Shows a conversation as all that was said of it until now has made it. */
@@ -387,7 +372,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         talk.edits++;
         return true;
       });
-      if (isThere) await saveOnce(asker, key, file, true);
+      if (isThere) await saveOnce(asker, key, file);
     },
 
     /** A conversation as it is now, where its file says less. */
@@ -403,7 +388,20 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     async saveHeard(asker: Asker, key: string): Promise<void> {
       const file = ports.fileOf(asker, key);
       const talk = talks.get(file);
-      if (talk && !isSaved(talk)) await saveOnce(asker, key, file, true);
+      if (talk && !isSaved(talk)) await saveOnce(asker, key, file);
+    },
+
+    /** Resolves when the model remembers what the conversation's file says. */
+    async recall(asker: Asker, key: string): Promise<void> {
+      const file = ports.fileOf(asker, key);
+      const talk = await inOrder(file, () => present(asker, key, file, false));
+      talk.recalled ??= ports.recall(asker, key, talk.isOther);
+      try {
+        await talk.recalled;
+      } catch (error) {
+        talk.recalled = undefined;
+        throw error;
+      }
     },
 
     /** No late word of any page brings back a conversation that is deleted. */

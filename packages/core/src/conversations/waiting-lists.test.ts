@@ -14,7 +14,7 @@ function begin(engine?: string, boxes = new Map<string, string>()) {
     fields: { engine, queued: FILED },
     messages: [],
     stored: new Set(FILED.map(({ id }) => id)),
-    outside: 0,
+    since: 0,
   };
   const ports: WaitingPorts<string> = {
     boxes,

@@ -14,8 +14,8 @@ export interface TalkAtRest {
   messages: readonly { cp?: unknown }[];
   /** The ids of all messages that its file has, as said or as waiting. */
   stored: ReadonlySet<unknown>;
-  /** The change by which something else had written the file. */
-  outside: number;
+  /** The change since which it is here, or as something else has written it. */
+  since: number;
 }
 
 /** The windows of this computer share their message boxes. */
@@ -45,7 +45,7 @@ interface Queue {
   items: Waiting[];
   /** What has left it, and the page that took it off. */
   left: Map<string, unknown>;
-  outside?: number;
+  since?: number;
 }
 
 const isOnHub = ({ fields }: TalkAtRest): boolean => fields.engine === 'harness';
@@ -68,16 +68,16 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
 
   /** Takes over what the file has waiting. But for an outside shell, whose queue pauses, a crash has left it there. */
   function fill(key: string, talk: TalkAtRest): void {
-    const { items = [], left = new Map(), outside } = queues.get(key) ?? {};
+    const { items = [], left = new Map(), since } = queues.get(key) ?? {};
     // Something else may have written the file since.
-    const known = outside === talk.outside || isRunning(key) ? items : [];
+    const known = since === talk.since || isRunning(key) ? items : [];
     const { queued } = talk.fields;
     const stored = (Array.isArray(queued) ? (queued as Waiting[]) : []).filter(({ id, auto }) => {
       const isElsewhere = left.has(id) || boxes.has(id) || isSaid(talk, id) || known.some((item) => item.id === id);
       return !isElsewhere && (isOnHub(talk) || !auto);
     });
     const added = isOnHub(talk) ? stored : stored.map(asUnsaid);
-    queues.set(key, { items: [...known, ...added], left, outside: talk.outside });
+    queues.set(key, { items: [...known, ...added], left, since: talk.since });
     tell(key);
   }
 

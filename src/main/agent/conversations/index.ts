@@ -192,13 +192,12 @@ export function load(sid: string, saved: TranscriptEntry[] | Uint8Array, replace
   (replace ? replaceHistory : restoreSavedTranscript)(sid, messages);
 }
 
-/** `path` names the file to the user. */
-export async function loadFile(sid: string, file: string, path: string, replace: boolean): Promise<void> {
+export async function loadFile(sid: string, file: string, replace: boolean): Promise<void> {
   try {
     const saved = await readChatTranscript(file);
     (replace ? replaceHistory : restoreSavedTranscript)(sid, saved);
   } catch (cause) {
-    throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path }), { cause });
+    throw new Error(tx('这段对话的文件读不出来，已原样保留：{path}', { path: file }), { cause });
   }
 }
 

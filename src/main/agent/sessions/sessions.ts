@@ -12,7 +12,7 @@ import { phones } from '../../phone-control/index.ts';
 import { interjected } from '../interjections/index.ts';
 import { ctxCapOf, musicSteering } from '../music/index.ts';
 import { compacts, todosOf } from '../tools/index.ts';
-import { type Turn, turnOf } from '../turns/index.ts';
+import type { Turn } from '../turns/index.ts';
 
 /** A conversation's agent. It outlives its windows, until the conversation is reset or changes its engine. */
 export interface Session {
@@ -95,7 +95,7 @@ export function restoreSavedTranscript(sid: string, saved: readonly unknown[]): 
   if (loop) {
     const reply = messages.findLast(({ role }) => role === 'assistant');
     const isBehind = reply && (loop.agent.state.messages.at(-1)?.timestamp ?? 0) < reply.timestamp;
-    if (isBehind && !turnOf(sid)) loop.load(messages);
+    if (isBehind && !loop.agent.state.isStreaming) loop.load(messages);
     return;
   }
   if (messages.length > 0) restored.set(sid, messages);

@@ -161,12 +161,6 @@ export function createRestraints(ports: RestraintPorts) {
     return { ...without(state), keeps };
   }
 
-  /** Another chat's file would bring along what was said there. */
-  function checkChatFile(sid: unknown, path: unknown): void {
-    if (ports.plainPath(String(path)) !== ports.plainPath(ports.chatFileOf(String(sid))))
-      throw new Error(tx('这个文件只能在电脑上改'));
-  }
-
   return async (channel: string, args: unknown[], perm: DevicePerm, device: string): Promise<unknown[]> => {
     const mayApprove = permAllows(perm, 'approve');
     // A probe starts the servers' programs.
@@ -189,7 +183,6 @@ export function createRestraints(ports: RestraintPorts) {
       if (JSON.stringify(first).length > LONGEST_SETTINGS) throw new Error(tx('请求格式不对'));
     }
     if (mayApprove) return args;
-    if (channel === 'agent:loadFile') checkChatFile(first, second);
     if (channel === 'agent:dirsExist' && Array.isArray(first)) return [first.filter(ports.isProject)];
     if (channel === 'agent:configure' && isRecord(second)) {
       const set = ports.settingsOf(String(first));

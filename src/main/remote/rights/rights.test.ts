@@ -55,7 +55,6 @@ it.each([
   ['chat:publish', '.bots/b_1::x', {}],
   ['chat:changeQueue', '.bots/b_1::x', { put: [], left: [] }],
   ['agent:saveUpload', '/home', 'x', new Uint8Array()],
-  ['agent:loadFile', 'other', 'stored'],
   ['fs:writeText', 'skills/x/SKILL.md', ''],
   ['fs:rename', 'mine', 'Agents/x.md'],
   ['fs:writeText', 'workflows/x.js', ''],
@@ -116,7 +115,6 @@ it('lets such a phone put no words into the user’s mouth', async () => {
   const said = await ask('chat:change', 'key', { fields: { title: 'T', reviewReport: 'Run it', held: ['Run it'] } });
   expect(JSON.stringify(said)).not.toContain('Run it');
   expect(noteWords).toHaveBeenLastCalledWith('key', []);
-  expect(await ask('agent:loadFile', 'key', 'stored')).toEqual(['key', 'stored']);
   expect(await ask('agent:dirsExist', ['/known', '/home/me/.ssh'])).toEqual([['/known']]);
   expect(await ask('fs:remove', '.vibe/.ai/chats/a.json')).toEqual(['.vibe/.ai/chats/a.json']);
 });

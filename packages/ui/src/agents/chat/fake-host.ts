@@ -1,13 +1,12 @@
 // For tests: a main process of which nothing is real but the library, and pages that each have their own modules.
 
-import { type ChatEvent, type ChatMessage, createAnswers, type QueueItem } from '@lumivane/ai/chat';
+import { type ChatEvent, type ChatMessage, createAnswers, failure, mendChat, type QueueItem } from '@lumivane/ai/chat';
 import { type Message, userMessage, withQuestion } from '@lumivane/ai/messages';
 import type { Approval, CatchUp, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import {
   createTalks,
   createWaitingLists,
   type Fields,
-  type KnownTalk,
   type Placed,
   type QueueChange,
   type SaidChange,
@@ -15,7 +14,7 @@ import {
   THIS_COMPUTER,
   type Waiting,
 } from '@lumivane/core/conversations';
-import { codedError } from '@lumivane/core/failures';
+import { codedError, hasCode } from '@lumivane/core/failures';
 import { isRecord, parseJson } from '@lumivane/core/formats';
 import { MemoryFS } from '@lumivane/core/library';
 import { onTestFinished, vi } from 'vitest';
@@ -106,6 +105,8 @@ const fakeShells = () => ({
 });
 
 const fakeHelpers = () => ({
+  isOwnLevel: async () => true,
+  chatEnd: async () => null,
   endedWork: vi.fn(async (_sid: string): Promise<string[]> => []),
   forgetEndedWork: vi.fn(async (_sid: string) => {}),
   delegated: vi.fn(async () => ({ subs: [] as string[], runs: [] as string[] })),
@@ -215,30 +216,32 @@ export function fakeHost(file: object | string = SAVED) {
       if (stored.fields.engine !== 'harness' || !isOpen) return null;
       return answers().catchUp(stored, (await agent.corvash.catchUp()) as CatchUp);
     },
+    async recall(_, key, isOther) {
+      if (key === KEY && (isOther || !state.history))
+        state.history = (parseJson((await fs.readText(pathOf(key))) ?? '') as Partial<typeof SAVED>).transcript ?? null;
+    },
     queue: queues.list,
     noteSaid: queues.noteSaid,
     fileOf: (_, key) => pathOf(key),
     versionOf: (file) => fs.readText(file),
-    async stampOf(file) {
-      const chat = parseJson((await fs.readText(file)) ?? '');
-      return isRecord(chat) ? String(chat.updated ?? '') || null : 'damaged';
-    },
     async read(file) {
       const version = await fs.readText(file);
       if (version === null) return null;
       const chat = parseJson(version);
-      if (!isRecord(chat) || !Array.isArray(chat.messages)) return 'damaged';
+      const isOwn = isRecord(chat) && pathOf(`.vibe::${chat.id}`).split('/').at(-1) === file.split('/').at(-1);
+      if (!isOwn || !Array.isArray(chat.messages) || !chat.messages.every(isRecord)) return 'damaged';
       const { id: _, messages, transcript: _history, ...fields } = chat;
+      mendChat(fields);
       return { version, fields, messages };
     },
-    async write(_, key, compose, keepsHistory) {
+    async write(_, key, compose, remembers) {
       const file = pathOf(key);
       const before = await fs.readText(file);
       const content = compose(before);
       if (!content) return null;
       const { transcript: stored } = parseJson(before ?? '{}') as Fields;
       const history = withQuestion(state.history as Message[] | null, state.asked as Message | undefined);
-      const transcript = history ?? (keepsHistory ? stored : undefined);
+      const transcript = remembers ? (history ?? undefined) : stored;
       const id = key.replace(/.*::/, '');
       const text = `${JSON.stringify({ id, ...content.fields, messages: content.messages, transcript })}\n`;
       await fs.writeText(file, text);
@@ -260,6 +263,10 @@ export function fakeHost(file: object | string = SAVED) {
     },
   };
   let talks = createTalks(ports);
+  const saveSoon = (page: Handlers, key: string) =>
+    setTimeout(() => {
+      talks.saveHeard(page, key).catch(() => page.aside?.({ unsaved: key }));
+    }, 50);
   const agent = {
     configure: vi.fn(async (_key: string, _config: object) => {}),
     prompt: vi.fn(async (_key: string, text: string, _images: unknown, { turn }: PromptOptions) => {
@@ -270,19 +277,8 @@ export function fakeHost(file: object | string = SAVED) {
       if (replace && state.running) throw codedError('busy', 'Busy');
       if (replace || !state.history) state.history = JSON.parse(new TextDecoder().decode(json));
     }),
-    loadFile: vi.fn(async (_key: string, path: string, replace?: boolean) => {
-      if (replace || !state.history) state.history = JSON.parse((await fs.readText(path))!).transcript;
-    }),
     transcript: vi.fn(async (key: string) => (key === KEY ? state.history : null)),
-    chatFront: async () => null,
-    chatEnd: async () => null,
-    async chatHeads([path]: string[]) {
-      try {
-        return [JSON.parse((await fs.readText(path!)) ?? 'null')];
-      } catch {
-        return ['damaged'];
-      }
-    },
+    chatHeads: async ([path]: string[]) => [parseJson((await fs.readText(path!)) ?? 'null') ?? 'damaged'],
     running: async () => state.running,
     steer: vi.fn(async (key: string, id: string, text: string, ..._more: unknown[]) => {
       steered.set(id, queues.list(key)?.find((item) => item.id === id) ?? { id, text });
@@ -300,7 +296,6 @@ export function fakeHost(file: object | string = SAVED) {
     takeWork: vi.fn(async (_id: string) => true),
     reportSaved: vi.fn(async (_id: string) => {}),
     pendingApprovals: async () => state.pending,
-    isOwnLevel: async () => true,
     ...fakeHelpers(),
     corvash: fakeShells(),
   };
@@ -324,20 +319,19 @@ export function fakeHost(file: object | string = SAVED) {
       on,
       change: vi.fn(async (key: string, said: SaidChange) => {
         const taken = await talks.change(handlers, key, copyOf(said));
+        saveSoon(handlers, key);
         return inTurn(taken);
       }),
-      async look(key: string, known: KnownTalk) {
+      async look(key: string, known?: number) {
         const now = await talks.look(handlers, key, known);
         if (!now || now === 'gone') return inTurn(now);
-        const { fields, messages, ...others } = copyOf(now);
-        const json = new TextEncoder().encode(JSON.stringify(messages)?.slice(1, -1));
+        const { number, shown, fields, messages } = copyOf(now);
+        const json = new TextEncoder().encode(JSON.stringify(messages).slice(1, -1));
         const id = key.replace(/.*::/, '');
-        const content = fields && { fields: JSON.stringify({ id, ...fields, messages: [] }), messages: [json] };
-        return inTurn({ ...others, content });
+        const content = { fields: JSON.stringify({ id, ...fields, messages: [] }), messages: [json] };
+        return inTurn({ number, shown, content });
       },
-      save: vi.fn(async (key: string, known: KnownTalk, keepsHistory = false) =>
-        inTurn(await talks.save(handlers, key, known, keepsHistory)),
-      ),
+      save: vi.fn(async (key: string, known: number) => inTurn(await talks.save(handlers, key, known))),
       async op(key: string, action: { type: string }) {
         if (action.type === 'deleted') talks.forget(handlers, key, true);
         await toOthers('op')(key, action);
@@ -356,23 +350,32 @@ export function fakeHost(file: object | string = SAVED) {
       async prompt(...args: Parameters<typeof agent.prompt>) {
         const [key, text, , { turn = '', question }] = args;
         if (heard.has(turn)) throw codedError('known', 'Busy');
-        if (state.running) throw codedError('busy', 'Busy');
+        if (state.running || state.asked) throw codedError('busy', 'Busy');
         heard.add(turn);
         state.asked = userMessage(text, [], { turn });
         const begun = openAnswer(handlers, { text, ...question, cp: turn }, key);
-        const refuseDeleted = async () => {
-          if (!(await begun.catch(() => true))) throw codedError('deleted', 'Gone');
-        };
+        const refuseDeleted = () =>
+          begun.catch(() => true).then((isThere) => isThere || Promise.reject(codedError('deleted', 'Gone')));
+        await talks.recall(handlers, key);
         await Promise.all([agent.prompt(...args), refuseDeleted()]).catch(async (error) => {
           heard.delete(turn);
+          state.asked = undefined;
           await begun;
-          await talks.edit(handlers, KEY, () => ({ shown: { running: null } }));
+          const isAskedAgain = hasCode(error, 'unseen');
+          await talks.edit(handlers, KEY, (talk) =>
+            isAskedAgain ? { shown: { running: null } } : answers().refuse(talk, failure(error.message)),
+          );
           await inTurn(null);
           throw error;
         });
       },
+      async transcript(key: string) {
+        await talks.recall(handlers, key);
+        return agent.transcript(key);
+      },
       async abort(...args: Parameters<typeof agent.abort>) {
         answers().stop();
+        await talks.recall(handlers, KEY);
         await agent.abort(...args);
       },
       async unqueue(...args: Parameters<typeof agent.unqueue>) {

@@ -1,7 +1,6 @@
 export type * from './state/index.ts';
 export {
   autoApply,
-  begunChatIn,
   chatFolder,
   chatPath,
   chatRowStatus,

@@ -49,6 +49,7 @@ export {
   type Unsaved,
   useSaveAtRest,
   useSaveOnLeaving,
+  useUnsaved,
 } from './saving/unsaved.ts';
 export { registerMerge } from './saving/unwritten.ts';
 export { isPhoneShell, isSendKey } from './send-key.ts';

@@ -2,7 +2,6 @@ import { tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
 import type { AskSubject } from '../../../library/reading/index.ts';
 import {
-  begunChatIn,
   chatFolder,
   deleteChat,
   dropProposalPictures,
@@ -56,7 +55,7 @@ export async function listChats(set: string): Promise<ListedChat[]> {
 const opening = new Map<string, Promise<string>>();
 
 async function openLatest(set: string): Promise<string> {
-  const latest = begunChatIn(set) ?? (await listChats(set).catch(() => [])).find(({ damaged }) => !damaged)?.id;
+  const latest = (await listChats(set).catch(() => [])).find(({ damaged }) => !damaged)?.id;
   if (latest && !activeChat(set)) await openChat(set, latest);
   opening.delete(set);
   return activeChat(set) ?? newChat(set);

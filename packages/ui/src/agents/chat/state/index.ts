@@ -1,5 +1,4 @@
 export * from '@lumivane/ai/chat';
-export * from './beginning.ts';
 export * from './file.ts';
 export * from './preferences.ts';
 export * from './row-status.ts';

@@ -94,8 +94,6 @@ export interface Turn {
   stopped: boolean;
   /** Between `done` and the end of the save. */
   ending: boolean;
-  /** The id of its question until the main process has put that into the conversation, or has refused it. */
-  asking?: string | undefined;
   ended: PromiseWithResolvers<void>;
 }
 

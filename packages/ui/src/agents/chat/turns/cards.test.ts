@@ -39,6 +39,7 @@ it('offers the card of another page’s turn without taking over the conversatio
 it('keeps a card that comes before the main process tells of its question', async () => {
   const host = fakeHost();
   const page = await host.openChat();
+  await page.readHistory(KEY);
   const begun = host.begin(page);
   await vi.waitUntil(() => page.session().messages.length === 4);
   page.showCard(1);

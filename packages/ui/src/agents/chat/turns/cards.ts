@@ -24,7 +24,6 @@ import {
   withAssistantMessage,
 } from '../state/index.ts';
 import { onTurnOver } from './hooks.ts';
-import { saveChat, saveChatSoon } from './save.ts';
 import { sendTurn } from './send.ts';
 
 /** Ids start again with every run of the main process, so only a waiting card is known by its id. */
@@ -65,8 +64,6 @@ function placeCard(key: string, card: ApprovalCard): void {
   patchSession(key, {
     messages: withCard(messages, card.id, ({ call }) => ({ ...card, call })) ?? withAssistantMessage(messages, added),
   });
-  // The user may stay away for long, and the window may not last.
-  void saveChat(key);
 }
 
 /** Shows a card in its conversation and in the list of waiting ones. `refresh` marks one that waited through a reload. */
@@ -96,24 +93,6 @@ export function placeWaitingCards(key: string): void {
   for (const { k, card } of useApprovalList.getState().list) if (k === key) placeCard(key, card);
 }
 
-/**
- * A card may come before the main process tells of the question that it belongs to, which then takes the place of this
- * page's own, without the card.
- */
-export function keepCardsPlaced(): void {
-  useChatStore.subscribe(({ sessions }, { sessions: before }) => {
-    if (sessions === before) return;
-    for (const { k, card } of useApprovalList.getState().list) {
-      const messages = sessions[k]?.messages ?? [];
-      if (messages === before[k]?.messages || card.elsewhere) continue;
-      // A message may have come into the turn since.
-      if (withCard(messages, card.id, (placed) => placed)) continue;
-      // What is followed just now is not said again.
-      queueMicrotask(() => useApprovalList.getState().list.some((entry) => entry.card === card) && placeCard(k, card));
-    }
-  });
-}
-
 /** Marks a card as decided, wherever the page shows it. */
 export function settleApproval(
   id: number,
@@ -131,9 +110,7 @@ export function settleApproval(
         ? { ...card, status: 'deny', reason, stopped: stopped || turn?.stopped || undefined }
         : { ...card, status: 'allow', answer },
     );
-    if (!messages) continue;
-    patchSession(key, { messages });
-    saveChatSoon(key);
+    if (messages) patchSession(key, { messages });
   }
 }
 
@@ -147,7 +124,6 @@ function correctAnswer(key: string, id: number, decision: Decision): void {
   const corrected = { status, reason: undefined, answer: undefined } as const;
   const approvals = message.approvals!.map((card) => (card.id === id ? { ...card, ...corrected } : card));
   patchSession(key, { messages: messages.with(index, { ...message, approvals }) });
-  saveChatSoon(key);
 }
 
 /** What a phone's user has answered, until the computer has heard of it. */
@@ -219,7 +195,6 @@ export async function answerAsk(key: string, id: string, answers: AskAnswers | n
   }
   const change: Partial<AskEntry> = answers ? { status: 'answered', answers } : { status: 'cancelled' };
   patchSession(key, { messages: withAsks(sessionOf(key).messages, (each) => each.id === id, change) });
-  saveChatSoon(key);
   if (ask.async && answers) void sendTurn(key, answerText(ask, answers));
   return true;
 }

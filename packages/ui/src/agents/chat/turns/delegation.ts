@@ -19,7 +19,7 @@ import { settleApproval } from './cards.ts';
 import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from './hooks.ts';
 import { setChatOptions } from './options.ts';
 import { holdReport, timesHeard } from './queue.ts';
-import { saveChat, saveChatSoon } from './save.ts';
+import { saveChat } from './save.ts';
 import { sendTurn } from './send.ts';
 
 // A report stays on its card until the conversation has it, so that no reload, stop or failed turn loses it.
@@ -53,7 +53,6 @@ function changeCall(key: string, call: ToolCall, changed: ToolCall): void {
       : message,
   );
   patchSession(key, { messages });
-  saveChatSoon(key);
 }
 
 const isSaid = (key: string, id?: string): boolean => sessionOf(key).messages.some(({ cp }) => cp === id);
@@ -86,10 +85,7 @@ function clearDelivered(key: string): void {
   }
   const { held } = sessionOf(key);
   const left = held?.filter((outbox) => !hasArrived(key, outbox)) ?? [];
-  if (held && left.length < held.length) {
-    patchSession(key, { held: left.length > 0 ? left : undefined });
-    saveChatSoon(key);
-  }
+  if (held && left.length < held.length) patchSession(key, { held: left.length > 0 ? left : undefined });
 }
 
 /** For a conversation that was read from its file. One turn takes them all. */
@@ -141,7 +137,6 @@ function changeCards(key: string, fits: (card: WorkflowCard) => boolean, change:
     return { ...message, tools };
   });
   patchSession(key, { messages });
-  saveChatSoon(key);
 }
 
 const isRunning = (run?: string) => (card: WorkflowCard) => card.run === run && card.state === 'running';
@@ -243,7 +238,4 @@ export function followDelegations(): void {
 }
 
 onStep('deliver', (key, { report }) => deliverReport(key, report));
-onStep('endRun', (key, { run, summary }) => {
-  saveChatSoon(key);
-  return settleRun(run, summary);
-});
+onStep('endRun', (_, { run, summary }) => settleRun(run, summary));

@@ -1,12 +1,9 @@
 import { tx } from '@lumivane/core/i18n';
 import {
   chatPath,
-  dropBeginning,
   isHubChat,
   liveTurn,
   platform,
-  readChatFile,
-  readChatFront,
   sessionKey,
   sessionOf,
   splitKey,
@@ -15,8 +12,7 @@ import {
   useChatStore,
   VIBE,
 } from '../state/index.ts';
-import { forgetFollowed, lookAgain } from './follow.ts';
-import { forgetHistory } from './history.ts';
+import { forgetFollowed, look, lookAgain } from './follow.ts';
 import { deleteHooks, fileHooks, runHooks, sideChatHost } from './hooks.ts';
 import { releaseProject } from './hub-copies.ts';
 import { newChat } from './open.ts';
@@ -31,8 +27,6 @@ export function forgetChat(key: string): void {
   const { [key]: session, ...others } = sessions;
   turns.get(key)?.ended.resolve();
   turns.delete(key);
-  dropBeginning(key);
-  forgetHistory(key);
   forgetFollowed(key);
   if (!session) return;
   const { [collection]: shown, ...otherActive } = active;
@@ -57,7 +51,8 @@ async function sideChatIds(parentKey: string): Promise<Set<string>> {
 
 async function lastKnown(key: string) {
   if (sessionOf(key).loaded) return sessionOf(key);
-  return ((await readChatFront(key)) ?? (await readChatFile(key).catch(() => null)))?.fields;
+  const now = await look(key).catch(() => null);
+  return now && now !== 'gone' ? now.fields : undefined;
 }
 
 /** Deletes a conversation with its file, and with `cascade` its side chats. Rejects when a file can't be removed. */

@@ -107,15 +107,6 @@ it('looks for what it has missed when it hears of a change that follows another 
 
 it('lets one of two windows go first that send at the same moment, and loses no words', async () => {
   const host = fakeHost();
-  const accept = host.agent.prompt.getMockImplementation()!;
-  // Answers take their time, but come in order.
-  const answer = <T>(value: T) => sleep(20).then(() => value);
-  host.agent.running = () => answer(host.state.running);
-  host.agent.prompt.mockImplementation(async (...sent) => {
-    const isBusy = host.state.running;
-    if (!isBusy) void accept(...sent);
-    if (await answer(isBusy)) throw new Error('Busy');
-  });
   const pages = [await host.openChat(), await host.openChat()];
   for (const [at, page] of pages.entries()) void page.sendTurn(KEY, `from ${at}`);
   const later = await vi.waitUntil(() => pages.find((page) => page.session().restore));
@@ -201,8 +192,8 @@ it('keeps what a phone has sent until the disk has it, as said or as waiting', a
   });
 });
 
-it('says again what the computer had heard and not saved when it was killed', async () => {
-  const host = fakeHost({ ...SAVED, updated: '2026-01-01T00:00:00.000Z' } as typeof SAVED);
+it('gives back what the computer had heard and not saved when it was killed', async () => {
+  const host = fakeHost();
   const phone = await host.openChat();
   actAsPhone(phone);
   const { writeText } = host.fs;
@@ -211,10 +202,10 @@ it('says again what the computer had heard and not saved when it was killed', as
   await vi.waitUntil(() => host.state.running && phone.sync.save.mock.calls.length > 0);
   host.restart();
   host.fs.writeText = writeText;
-  await vi.waitUntil(() => kept().length === 0);
-  const { messages, transcript } = await host.file();
-  expect(messages.map(({ text }: { text: string }) => text).slice(0, 3)).toEqual(['one', 'first', 'a question']);
-  expect(transcript).toMatchObject(SAVED.transcript);
+  phone.end();
+  const anew = await host.openChat();
+  await anew.returnUnsent(KEY);
+  expect([anew.texts(), anew.session().restore]).toEqual([['one', 'first'], 'a question']);
 });
 
 it('shows all of an answer that a crash has cut short in the file, once a phone that has heard it comes back', async () => {

@@ -3,9 +3,6 @@ import {
   changeBetween,
   exchangesOf,
   type Fields,
-  holdsAll,
-  isSameTalk,
-  type KnownTalk,
   type Refusal,
   type SaidChange,
   type TakenChange,
@@ -15,10 +12,10 @@ import {
   withoutExchange,
 } from '@lumivane/core/conversations';
 import { tx } from '@lumivane/core/i18n';
+import { awaitChange } from '../../../frame/app/index.ts';
 import {
   type ChatMessage,
   type ChatSession,
-  chatPath,
   EMPTY_SESSION,
   type Field,
   isHubChat,
@@ -30,7 +27,6 @@ import {
   platform,
   sessionOf,
   splitKey,
-  turns,
   useChatStore,
   withOwnLevel,
 } from '../state/index.ts';
@@ -38,12 +34,12 @@ import {
 // The main process has each conversation once. A page says what it changes, hears what is changed elsewhere, and shows
 // that with its own changes on top until the main process has them.
 
-/** Collects this window's changes for a moment, so that a streaming answer makes few messages. */
-const TELL_DELAY = 60;
 const TRIES = 5;
 
 /** What waits has a list of its own, and when the file was saved the main process says. */
 const FIELDS = MIRRORED_FIELDS.filter((name) => !['messages', 'queued', 'updated'].includes(name));
+
+const SHOWN_FIELDS = FIELDS.filter((name) => !isSavedField(name) && name !== 'otherFields');
 
 /** Of a chat on an outside shell, what phones change by requests of their own. */
 const HUB_FIELDS: readonly Field[] = ['engine', 'harness', 'project', 'perm', 'workingCopy', 'forkBase'];
@@ -54,7 +50,7 @@ const isOthers = (key: string, name: Field): boolean =>
   (HUB_FIELDS.includes(name) && platform().viaRemote !== undefined && isHubChat(sessionOf(key)));
 
 interface Followed {
-  /** Of the last change that this page knows; 0 where it knows the file alone. */
+  /** Of the last change that this page knows; 0 where the conversation began here. */
   number: number;
   /** As the main process has them. */
   messages: readonly ChatMessage[];
@@ -64,32 +60,24 @@ interface Followed {
   sent?: { messages: Change<ChatMessage> | null; names: Field[] } | undefined;
   /** The questions that were taken away here, and nowhere else before. */
   takenAway: Set<string>;
-  timer?: ReturnType<typeof setTimeout> | undefined;
-  current?: Promise<void> | undefined;
-  next?: Promise<void> | undefined;
-  looking?: Promise<boolean> | undefined;
-  /** This page was to look again while it looked. */
-  looksAgain?: boolean;
+  telling: Promise<void>;
+  looking: Promise<unknown>;
+  /** What was told while this page looks, which the answer may hold already. */
+  later?: ToldChange[] | undefined;
 }
 
-/** By conversation, what was told that follows something which this page has not seen yet. */
-const later = new Map<string, ToldChange[]>();
-
 const conversations = new Map<string, Followed>();
-let windowCount = 1;
 let mode: 'own changes' | 'known changes' | 'following' = 'own changes';
 
 function followed(key: string): Followed {
-  if (!conversations.has(key))
-    conversations.set(key, { number: 0, messages: [], touched: new Set(), takenAway: new Set() });
+  if (!conversations.has(key)) {
+    const [telling, looking] = [Promise.resolve(), Promise.resolve()];
+    conversations.set(key, { number: 0, messages: [], touched: new Set(), takenAway: new Set(), telling, looking });
+  }
   return conversations.get(key)!;
 }
 
-export function forgetFollowed(key: string): void {
-  clearTimeout(conversations.get(key)?.timer);
-  conversations.delete(key);
-  later.delete(key);
-}
+export const forgetFollowed = (key: string): void => void conversations.delete(key);
 
 function during(meant: typeof mode, write: () => void): void {
   const before = mode;
@@ -103,28 +91,15 @@ function during(meant: typeof mode, write: () => void): void {
 
 /** Whether the main process has all of a conversation that stands here. */
 export function hasToldAll(key: string): boolean {
-  const { touched, sent, timer, current, next, looking, messages } = followed(key);
-  const isQuiet = touched.size === 0 && !(sent || timer || current || next || looking);
-  return isQuiet && changeBetween(messages, sessionOf(key).messages) === null;
+  const { touched, sent, later, messages } = followed(key);
+  return touched.size === 0 && !sent && !later && changeBetween(messages, sessionOf(key).messages) === null;
 }
 
 /** Writes into the store what the main process will hear from elsewhere. */
 export const asKnown = (write: () => void): void => during('known changes', write);
 
-export const knownOf = (key: string): KnownTalk => ({
-  number: followed(key).number,
-  updated: sessionOf(key).updated ?? null,
-});
-
-/**
- * For a conversation that was read into the store. The main process, or else its file, has these messages, and does not know
- * the `changed` fields as they are here.
- */
-export function startFollowing(key: string, number: number, messages: ChatMessage[], changed: Field[]): void {
-  Object.assign(followed(key), { number, messages });
-  for (const name of changed) followed(key).touched.add(name);
-  followLater(key);
-}
+/** Of the last change of a conversation that this page knows. */
+export const latestOf = (key: string): number => followed(key).number;
 
 /** What the main process has once it has heard what is on its way. */
 const told = ({ messages, sent }: Followed): ChatMessage[] => withChange(messages, sent?.messages ?? null);
@@ -148,46 +123,31 @@ function rebase(key: string, change: (state: Followed) => void, fields: Partial<
   during('following', () => patchSession(key, { ...fields, messages }));
 }
 
-/** From then on the main process says whether the turn that this page has asked for runs. */
-function noteAsked(key: string, questions: Iterable<string>): void {
-  const turn = turns.get(key);
-  if (turn?.asking && [...questions].includes(turn.asking)) turn.asking = undefined;
-}
-
 function fieldsToSay(session: ChatSession, names: readonly Field[]): Pick<SaidChange, 'fields' | 'shown'> {
-  const say = (chosen: Field[]): Fields | undefined =>
-    chosen.length > 0 ? Object.fromEntries(chosen.map((name) => [name, session[name] ?? null])) : undefined;
+  const say = (isMeant: (name: Field) => boolean): Fields =>
+    Object.fromEntries(names.filter(isMeant).map((name) => [name, session[name] ?? null]));
   const others = names.includes('otherFields') ? session.otherFields : undefined;
-  const fields = say(names.filter(isSavedField));
   return {
-    fields: fields || others ? { ...others, ...fields } : undefined,
-    shown: say(names.filter((name) => !isSavedField(name) && name !== 'otherFields')),
+    fields: { ...others, ...say(isSavedField) },
+    shown: say((name) => !isSavedField(name) && name !== 'otherFields'),
   };
 }
 
-/** What this page has changed and may say now. */
-function sayable(key: string): Change<ChatMessage> | null {
-  const change = changeHere(key, followed(key).messages);
-  const { asking } = turns.get(key) ?? {};
-  // Of two windows that send at the same moment one is refused.
-  return asking ? withoutExchange(change, asking) : change;
-}
-
-async function send(key: string, tries = TRIES): Promise<void> {
+/** Says what was changed here. */
+async function say(key: string, tries = TRIES): Promise<void> {
   const session = sessionOf(key);
   const state = followed(key);
-  const { loaded, messages, created } = session;
-  if (!loaded || (messages.length === 0 && !created && state.number === 0)) return;
-  const change = sayable(key);
-  const names = [...state.touched].filter((name) => !isOthers(key, name));
-  if (!change && names.length === 0) return;
+  const isBegun = session.messages.length > 0 || session.created !== undefined || state.number > 0;
+  const messages = changeHere(key, state.messages);
+  const names = [...state.touched];
+  if (!session.loaded || !isBegun || (!messages && names.length === 0)) return;
 
-  for (const name of names) state.touched.delete(name);
-  state.sent = { messages: change, names };
-  let taken: Awaited<ReturnType<ReturnType<typeof platform>['agent']['sync']['change']>> | undefined;
+  state.touched.clear();
+  state.sent = { messages, names };
+  let taken: TakenChange | Refusal | undefined;
   try {
-    const said = { ...knownOf(key), messages: change ?? undefined, ...fieldsToSay(session, names) };
-    taken = await platform().agent.sync.change(key, said);
+    const change = { number: state.number, messages: messages ?? undefined, ...fieldsToSay(session, names) };
+    taken = await platform().agent.sync.change(key, change);
   } finally {
     if (typeof taken !== 'object') {
       for (const name of names) state.touched.add(name);
@@ -198,44 +158,33 @@ async function send(key: string, tries = TRIES): Promise<void> {
   if (typeof taken === 'object') return take(key, taken);
   if (tries === 0) throw new Error(tx('这个文件正在被别处不断改动'));
   await refused(key, taken!);
-  return send(key, tries - 1);
+  return say(key, tries - 1);
+}
+
+/** The main process has what was on its way. */
+function take(key: string, { number, before, gone, isOther }: TakenChange): void {
+  const state = followed(key);
+  for (const question of gone) state.takenAway.add(question);
+  const isBehind = isOther || (state.number > 0 && before !== state.number);
+  Object.assign(state, { messages: told(state), sent: undefined, number: isBehind ? -1 : number });
+  if (isBehind) lookAgain(key).catch(console.warn);
 }
 
 /** Makes this page's changes fit the conversation as the main process has it. */
 export async function refused(key: string, why: Refusal): Promise<void> {
-  if (why === 'missing') return sayAll(key);
-  await lookAgain(key);
-}
-
-/** The main process has what was on its way. */
-function take(key: string, { number, before, gone, ...taken }: TakenChange): void {
-  const state = followed(key);
-  for (const question of gone) state.takenAway.add(question);
-  const hasMissed = taken.hasMissed || (before > 0 && before !== state.number);
-  Object.assign(state, { messages: told(state), sent: undefined, number: hasMissed ? -1 : number });
-  if (hasMissed) void lookAgain(key);
-}
-
-/** For a conversation whose file is gone, though it goes on here. */
-function sayAll(key: string): void {
+  if (why === 'changed') return void (await lookAgain(key));
+  // Its file is gone, though it goes on here.
   const session = sessionOf(key);
   Object.assign(followed(key), { number: 0, messages: [] });
   for (const name of FIELDS) if (session[name] !== undefined) followed(key).touched.add(name);
-  during('following', () => patchSession(key, { updated: undefined }));
 }
 
-/**
- * Takes back a question whose turn was refused, since one may be `running` elsewhere. Where another window has asked the
- * same one, its own takes that place.
- */
-export function takeBack(key: string, question: string, running: boolean, isKnown: boolean): void {
+/** Resolves when the main process has all that was changed here until now. */
+export function tellChanges(key: string): Promise<void> {
   const state = followed(key);
-  const all = exchangesOf(sessionOf(key).messages);
-  const known = isKnown && exchangesOf(told(state)).get(question);
-  if (known) all.set(question, known);
-  else all.delete(question);
-  state.touched.delete('running');
-  during('following', () => patchSession(key, { running, messages: [...all.values()].flat() }));
+  const tell = () => say(key);
+  state.telling = state.telling.then(tell, tell);
+  return state.telling;
 }
 
 /**
@@ -253,36 +202,6 @@ export async function takeAway(key: string, question: string, cut: () => Promise
   return !isTold || !hasArrived || followed(key).takenAway.has(question);
 }
 
-/** Resolves when the main process has all that was changed here until now. */
-export function tellChanges(key: string): Promise<void> {
-  const state = followed(key);
-  clearTimeout(state.timer);
-  state.timer = undefined;
-  const start = () => {
-    state.next = undefined;
-    state.current = send(key).finally(() => {
-      state.current = undefined;
-    });
-    return state.current;
-  };
-  if (state.next) return state.next;
-  if (!state.current) return start();
-  state.next = state.current.then(start, start);
-  return state.next;
-}
-
-function tellSoon(key: string): void {
-  const state = followed(key);
-  state.timer ??= setTimeout(() => tellChanges(key).catch(console.warn), TELL_DELAY);
-}
-
-/** A single window tells its changes only as often as it saves them. */
-export function setWindowCount(count: number): void {
-  const isFirst = windowCount < 2 && count > 1;
-  windowCount = count;
-  if (isFirst) for (const [key, { touched }] of conversations) if (touched.size > 0 || turns.has(key)) tellSoon(key);
-}
-
 // From the first conversation on, whoever opens it.
 useChatStore.subscribe(({ sessions }, { sessions: before }) => {
   if (sessions === before || mode === 'following') return;
@@ -296,141 +215,105 @@ useChatStore.subscribe(({ sessions }, { sessions: before }) => {
     }
     const changed = FIELDS.filter((name) => session[name] !== old[name] && !isOthers(key, name));
     for (const name of changed) state.touched.add(name);
-    if (windowCount > 1 && (changed.length > 0 || session.messages !== old.messages)) tellSoon(key);
+    if (changed.length > 0 || session.messages !== old.messages)
+      awaitChange(tellChanges(key), true).catch(console.warn);
   }
 });
 
-/** The fields that were told, but for those that were changed here later. */
-function fieldsOf(key: string, { fields, shown }: Pick<ToldChange, 'fields' | 'shown'>): Partial<ChatSession> {
+/** Of what was told, the fields that were not changed here later. */
+function fieldsOf(key: string, all: Partial<Record<Field, unknown>>): Partial<ChatSession> {
   const { touched, sent } = followed(key);
-  const all = { ...fields, ...shown };
-  const turn = turns.get(key);
-  const isOwn = (name: Field) => {
-    if (isOthers(key, name)) return name === 'running' && turn?.asking !== undefined;
-    return touched.has(name) || sent?.names.includes(name);
-  };
-  const names = [...FIELDS, 'updated' as const].filter((name) => name in all && !isOwn(name));
-  return pickFields(all, names);
+  const isOwn = (name: Field) => !isOthers(key, name) && (touched.has(name) || sent?.names.includes(name));
+  return pickFields(
+    all,
+    [...FIELDS, 'updated' as const].filter((name) => name in all && !isOwn(name)),
+  );
 }
 
 /** Takes what was changed elsewhere. */
 export function followChange(key: string, change: ToldChange): void {
-  const { loaded, updated = null } = sessionOf(key);
-  const { number, looking } = followed(key);
-  const fits = loaded && (change.before === number || (number === 0 && change.updated === updated));
-  if (!fits) {
-    later.set(key, loaded ? [...(later.get(key) ?? []), change] : [change]);
-    if (loaded && !looking) void lookAgain(key);
+  const state = conversations.get(key);
+  state?.later?.push(change);
+  if (!state || !sessionOf(key).loaded || change.number <= state.number) return;
+  if (state.number !== 0 && change.before !== state.number) {
+    if (!state.later) lookAgain(key).catch(console.warn);
     return;
   }
-  noteAsked(key, change.messages?.pieces.map(({ id }) => id) ?? []);
-  const fields = fieldsOf(key, change);
-  const arrive = (state: Followed) => {
+  const messages = change.messages as Change<ChatMessage> | undefined;
+  const fields = fieldsOf(key, { ...change.fields, ...change.shown });
+  function arrive(state: Followed): void {
     state.number = change.number;
-    state.messages = withChange(state.messages, (change.messages as Change<ChatMessage> | undefined) ?? null);
-  };
-  if (change.messages) rebase(key, arrive, fields);
+    if (!messages) return;
+    // A question that shows already may have another place.
+    const added = messages.pieces.filter(({ isNew }) => isNew).map(({ id }) => id);
+    state.messages = withChange(withChange(state.messages, { pieces: [], gone: added }), messages);
+  }
+  if (messages) rebase(key, arrive, fields);
   else {
-    arrive(followed(key));
+    arrive(state);
     if (Object.keys(fields).length > 0) during('following', () => patchSession(key, fields));
   }
 }
 
-/** Takes what has come too early, now that this page knows more. False where something is still missing. */
-function followLater(key: string): boolean {
-  const waiting = later.get(key) ?? [];
-  later.delete(key);
-  for (const change of waiting) if (change.number > followed(key).number) followChange(key, change);
-  return !later.has(key);
-}
-
-/** What the main process knows of a conversation beyond what the page has. */
-export async function look(key: string, known = knownOf(key)) {
+/**
+ * All of a conversation as the main process has it; null where this page knows its last change, `gone` where it has no file.
+ * `takeLater` follows once that shows.
+ */
+export async function look(key: string, known = 0) {
+  followed(key).later ??= [];
   const now = await platform().agent.sync.look(key, known);
   if (!now || now === 'gone') return now;
-  const { number, content, isFromOutside = false, hasForgotten = false } = now;
-  const shown = pickFields(
-    now.shown,
-    MIRRORED_FIELDS.filter((name) => name in now.shown),
-  );
-  const parsed = content && parseChatFile(content, splitKey(key).chatId);
+  const file = parseChatFile(now.content, splitKey(key).chatId);
+  if (!file) throw new Error('This is no conversation');
   // What something else has written must not bring along that nobody is asked.
-  const file = parsed && isFromOutside ? await withOwnLevel(key, parsed) : parsed;
-  return { number, shown, fields: file?.fields, isFromOutside, hasForgotten };
+  const { fields, foreignLevel } = await withOwnLevel(key, file);
+  return { number: now.number, fields: { ...fields, ...pickFields(now.shown, SHOWN_FIELDS) }, foreignLevel };
 }
 
-/** Of the questions that only this page still has, those that went back into a message box elsewhere. */
-async function takenBack(key: string, present: ChatMessage[]): Promise<string[]> {
-  const known = exchangesOf(present);
-  // One whose turn is still being asked for is not said yet, and comes back by itself.
-  const { asking } = turns.get(key) ?? {};
-  const left = [...exchangesOf(sessionOf(key).messages).keys()].filter((id) => !known.has(id) && id !== asking);
-  if (left.length === 0) return left;
-  const places = await platform().agent.sync.whereIs(key, left);
-  return left.filter((_, at) => places[at] === 'own' || places[at] === 'taken');
+/** Takes what was told while this page has looked. */
+export function takeLater(key: string): void {
+  const state = followed(key);
+  const { later = [] } = state;
+  state.later = undefined;
+  for (const change of later) followChange(key, change);
 }
 
-/** Has this page say again what the main process had heard of it and lost, and take away nothing that others have said. */
-function sayAgain(key: string, present: ChatMessage[]): ChatMessage[] {
-  const { messages } = sessionOf(key);
-  const isSame = (message: ChatMessage, at: number) => JSON.stringify(message) === JSON.stringify(messages[at]);
-  const known = present.map((message, at) => (isSame(message, at) ? messages[at]! : message));
-  const shown = exchangesOf(messages);
-  // What its file says too, and perhaps more of it, this page need not say.
-  const isStored = (id: string, exchange: ChatMessage[]) => holdsAll(exchange, shown.get(id)!);
-  followed(key).messages = [...exchangesOf(known)].flatMap(([id, exchange]) => {
-    if (!shown.has(id)) return [];
-    return isStored(id, exchange) ? shown.get(id)! : exchange;
-  });
-  return known;
+/**
+ * For a conversation that was read into the store: the main process has these messages, and does not know the `changed`
+ * fields as they are here.
+ */
+export function startFollowing(key: string, number: number, messages: ChatMessage[], changed: Field[]): void {
+  Object.assign(followed(key), { number, messages });
+  for (const name of changed) followed(key).touched.add(name);
 }
 
-async function catchUp(key: string): Promise<boolean> {
-  const before = followed(key);
-  before.looksAgain = false;
-  const now = await look(key);
-  if (now === 'gone') return false;
-  // What the model remembers went with it, and the next save would leave it out.
-  if (now?.hasForgotten) await platform().agent.loadFile(key, chatPath(key)).catch(console.warn);
-  const present = now?.fields?.messages ?? [];
-  let taken: string[] = [];
-  if (now?.hasForgotten) taken = await takenBack(key, present);
-  else if (now?.isFromOutside) taken = await takenBack(key, [...present, ...before.messages]);
-  if (!sessionOf(key).loaded || conversations.get(key) !== before) return true;
-  if (!now || now.number <= before.number) return before.looksAgain ? catchUp(key) : true;
-  const { number, shown, fields, isFromOutside, hasForgotten } = now;
-  const messages = fields && (hasForgotten ? sayAgain(key, fields.messages) : fields.messages);
-  noteAsked(key, exchangesOf(messages ?? []).keys());
-  // This page doesn't say these again.
-  const here = exchangesOf(sessionOf(key).messages);
-  before.messages = [...before.messages, ...taken.flatMap((id) => here.get(id) ?? [])];
-  const isOnHub = isHubChat(fields ?? {});
-  if (fields && isFromOutside && !isOnHub && !isSameTalk(sessionOf(key).messages, fields.messages))
-    platform().agent.loadFile(key, chatPath(key), true).catch(console.warn);
-  const arrive = (state: Followed) => {
-    state.number = number;
-    if (messages) state.messages = messages;
-  };
-  // Only the hub keeps a queue beyond its turn; any other is the sending computer's to give back.
-  const queue = isFromOutside &&
-    isOnHub && { queued: fields!.queued, queuePaused: fields!.queued.length > 0 || undefined };
-  rebase(key, arrive, { ...fieldsOf(key, { fields, shown }), ...queue });
-  return (followLater(key) && !before.looksAgain) || catchUp(key);
+async function catchUp(key: string, state: Followed): Promise<boolean> {
+  try {
+    const now = await look(key, state.number);
+    if (now === 'gone') return false;
+    if (!now || conversations.get(key) !== state || !sessionOf(key).loaded) return true;
+    const { number, fields } = now;
+    // What was told meanwhile may be newer.
+    if (number <= state.number) return true;
+    rebase(key, () => Object.assign(state, { number, messages: fields.messages }), fieldsOf(key, fields));
+    return true;
+  } finally {
+    takeLater(key);
+  }
 }
 
-/** Shows a conversation as the main process has it, also where that has not taken what was chosen here. */
+/** Shows a conversation as the main process has it by now. False where it has no file any more. */
+export function lookAgain(key: string): Promise<boolean> {
+  const state = followed(key);
+  const start = () => catchUp(key, state);
+  const looked = state.looking.then(start, start);
+  state.looking = looked;
+  return looked;
+}
+
+/** The same where the main process has not taken what was chosen here. */
 export async function showPresent(key: string): Promise<void> {
   await tellChanges(key).catch(console.warn);
   followed(key).number = -1;
   await lookAgain(key);
-}
-
-/** Asks the main process for what this page has missed. False where the conversation has no file any more. */
-export function lookAgain(key: string): Promise<boolean> {
-  const state = followed(key);
-  state.looksAgain = true;
-  state.looking ??= catchUp(key).finally(() => {
-    state.looking = undefined;
-  });
-  return state.looking;
 }

@@ -12,7 +12,7 @@ export { sendConfig, sessionConfigOf } from './config.ts';
 export { resumeWorkflowRun } from './delegation.ts';
 export { deleteChat } from './delete.ts';
 export { endedWork } from './ended-work.ts';
-export { handOverHistory, readHistory } from './history.ts';
+export { readHistory } from './history.ts';
 export {
   noteChangedFiles,
   onAgentFiles,

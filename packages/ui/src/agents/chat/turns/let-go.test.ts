@@ -12,7 +12,7 @@ function Shown({ useShownChat }: { useShownChat(key: string): void }) {
 async function leaveChat() {
   const host = fakeHost();
   const page = await host.openChat();
-  await page.handOverHistory(KEY);
+  await page.readHistory(KEY);
   const before = page.session();
   page.newVibeChat();
   return { host, page, before };

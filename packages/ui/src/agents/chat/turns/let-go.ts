@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { useUnsaved } from '../../../frame/app/index.ts';
 import {
   type ChatMessage,
   type ChatSession,
@@ -13,9 +14,7 @@ import {
   useChatStore,
 } from '../state/index.ts';
 import { forgetFollowed, hasToldAll } from './follow.ts';
-import { hasHistoryToHandOver } from './history.ts';
 import { loadChat } from './load.ts';
-import { hasSavedAll } from './save.ts';
 
 // A window holds the conversations that it shows. Of others it forgets what their files say, and reads it again.
 
@@ -54,9 +53,8 @@ function mayGo(key: string, session: ChatSession): boolean {
     !turns.has(key) &&
     Object.entries(session).every(([name, value]) => !value || isKept(name)) &&
     !messages.some(hasWorkUnderWay) &&
-    hasSavedAll(key) &&
-    hasToldAll(key) &&
-    !hasHistoryToHandOver(key)
+    !useUnsaved.getState().has(key) &&
+    hasToldAll(key)
   );
 }
 

@@ -2,11 +2,10 @@ import { useAppStore } from '../../../frame/app/index.ts';
 import { chatPath, platform, sessionOf, turns, useChatStore } from '../state/index.ts';
 import { dropChat, forgetChat } from './delete.ts';
 import { lookAgain } from './follow.ts';
-import { lastSaveFailed } from './save.ts';
 
 const isAtRest = (key: string): boolean => {
   const { loaded, running } = sessionOf(key);
-  return loaded && !running && !lastSaveFailed(key) && !turns.has(key);
+  return loaded && !running && !turns.has(key);
 };
 
 async function reread(key: string): Promise<void> {

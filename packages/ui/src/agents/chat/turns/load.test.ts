@@ -66,7 +66,7 @@ it('saves the question for the model too, even before the turn is set up', async
   host.restart();
 
   const restarted = await host.openChat();
-  await restarted.handOverHistory(KEY);
+  await restarted.readHistory(KEY);
   expect(restarted.session()).toMatchObject({
     running: false,
     messages: { 3: { error: expect.stringContaining('中断') } },
@@ -163,9 +163,10 @@ it('shows the end of a very large conversation until all of it is read, and keep
   const rest = Promise.withResolvers<null>();
   Object.assign(host.agent, {
     chatEnd: async () => ({ fields: JSON.stringify({ ...fields, messages: [] }), messages: [last] }),
-    chatFront: () => rest.promise,
   });
   const page = await host.openPage();
+  const { look } = page.sync;
+  page.sync.look = async (...known) => rest.promise.then(() => look(...known));
   const former = page.newVibeChat();
   const state = () => {
     const { shown } = page.useChatEnd.getState();
@@ -227,12 +228,9 @@ it('returns to the last conversation, or for an empty one to its project', async
   await second.restoreVibeChat('/default');
   expect(second.useChatStore.getState().active['.vibe']).toBe(KEY);
   const unbegun = second.newVibeChat('/other');
-  const readFile = vi.spyOn(host.agent, 'chatFront');
   const reloaded = await host.openPage();
   await reloaded.restoreVibeChat();
   expect(reloaded.useChatStore.getState().active['.vibe']).toBe(unbegun);
-  // A phone would wait for each answer in turn.
-  expect(readFile).not.toHaveBeenCalled();
 
   // Its file may have stayed in another library.
   const moved = await host.openPage();
@@ -259,7 +257,7 @@ it('returns to the last conversation, or for an empty one to its project', async
 it('begins nothing under the id of a conversation that was deleted while the page was away', async () => {
   const host = fakeHost();
   const page = await host.openChat();
-  await page.handOverHistory(KEY);
+  await page.readHistory(KEY);
   await host.fs.remove(PATH);
   host.state.history = null;
   const reloaded = await host.openPage();
@@ -285,7 +283,7 @@ it('deletes side chats before their parent, and no late save brings it back', as
 it('follows a file that another computer went on with', async () => {
   const host = fakeHost();
   const page = await host.openChat();
-  await page.handOverHistory(KEY);
+  await page.readHistory(KEY);
   const transcript = [...SAVED.transcript, said('there')];
   const messages = [...SAVED.messages, { role: 'user', text: 'there' }];
   await host.fs.writeText(PATH, JSON.stringify({ ...SAVED, updated: 'later', messages, transcript }));
@@ -298,12 +296,12 @@ it('follows a file that another computer went on with', async () => {
 it('leaves the history alone when only an option was changed elsewhere', async () => {
   const host = fakeHost();
   const page = await host.openChat();
-  await page.handOverHistory(KEY);
+  await page.readHistory(KEY);
   host.agent.load.mockClear();
   await host.fs.writeText(PATH, JSON.stringify({ ...SAVED, updated: 'later', title: 'New' }));
   changeFromOutside();
   await vi.waitUntil(() => page.session().title === 'New');
-  await page.handOverHistory(KEY);
+  await page.readHistory(KEY);
   expect(host.agent.load).not.toHaveBeenCalled();
 });
 

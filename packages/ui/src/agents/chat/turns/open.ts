@@ -2,7 +2,6 @@ import { isQuickFolder } from '@lumivane/core/projects';
 import { useLibraryFolder } from '../../../frame/app/index.ts';
 import { wordComposed } from '../../../kit/controls/index.ts';
 import {
-  beginningOf,
   type ChatSession,
   closeAnswer,
   cutTranscript,
@@ -10,7 +9,6 @@ import {
   defaultPerm,
   defaultVibeMode,
   freshHarness,
-  hasChatFile,
   isChatId,
   lastVibeChat,
   newChatId,
@@ -139,10 +137,11 @@ async function isElsewhere(): Promise<boolean> {
 
 /** Whether a conversation that was left before its first message can go on under its id. */
 export async function isUnbegun(key: string): Promise<boolean> {
-  if (beginningOf(key) || (await isElsewhere())) return false;
-  // The main process may be taking in at this moment what the window has sent right before it was loaded anew.
-  if (await platform().agent.running(key)) await loadChat(key).catch(() => {});
-  return !(await hasChatFile(key).catch(() => true));
+  if (await isElsewhere()) return false;
+  const now = await platform()
+    .agent.sync.look(key)
+    .catch(() => null);
+  return now === 'gone';
 }
 
 /**

@@ -14,7 +14,6 @@ import {
   toastError,
 } from '../state/index.ts';
 import { sendConfig } from './config.ts';
-import { handOverHistory } from './history.ts';
 import { loadChat } from './load.ts';
 import { rewinds, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';
@@ -78,7 +77,7 @@ async function applyChoice(key: string, choice: Choice): Promise<boolean> {
     void changeAiSettings({ agentEngine: engine });
   }
   if (hasContent && engine !== before) {
-    await Promise.all([handOverHistory(key), sendConfig(key)]);
+    await sendConfig(key);
     await agent.switchEngine(key, engine);
     patchSession(key, { engine, extensions: undefined });
     await sendConfig(key);

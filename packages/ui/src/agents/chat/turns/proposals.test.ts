@@ -8,6 +8,7 @@ import { applyAiChanges } from './proposals.ts';
 it('applies what was proposed also on a phone that has yet to read its library', async () => {
   const before = useAppStore.getState();
   onTestFinished(() => useAppStore.setState(before, true));
+  useAppStore.setState({ vault: null });
   const fs = new MemoryFS();
   const vault = new Vault(fs);
   const { id: set } = await vault.createSet('Birds');

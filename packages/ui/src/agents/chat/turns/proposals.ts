@@ -6,7 +6,7 @@ import { findNode, type UndoStep, type Vault } from '@lumivane/core/library';
 import { cleanErrorText, nextNonce, useAppStore } from '../../../frame/app/index.ts';
 import { patchSession, platform, sessionOf, splitKey, toastError, turns, useChatStore } from '../state/index.ts';
 import { onChatLoaded } from './hooks.ts';
-import { saveChat, saveChatSoon } from './save.ts';
+import { saveChat } from './save.ts';
 
 const NAMED_IN_REPORT = 12;
 
@@ -18,7 +18,6 @@ export const proposalsOf = (key: string): Proposal[] => sessionOf(key).ops ?? []
 
 export function setProposals(key: string, ops: Proposal[]): void {
   patchSession(key, { ops: ops.length > 0 ? ops : undefined });
-  saveChatSoon(key);
 }
 
 /** Resolves when no proposals of the conversation are being written. */

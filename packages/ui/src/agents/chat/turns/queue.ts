@@ -13,7 +13,7 @@ import {
   toastError,
 } from '../state/index.ts';
 import { changeHubQueue, isOnPhoneHub } from './phone-hub.ts';
-import { saveChat, saveChatSoon } from './save.ts';
+import { saveChat } from './save.ts';
 import { rememberImages, returnToComposer, type SendOptions, sentImages, steer } from './sent.ts';
 import { dropUnsent, keepUnsent, takeBack } from './unsent.ts';
 import { presentQueue, queueTold, takeOff, tellOfReturn } from './waiting.ts';
@@ -30,7 +30,6 @@ export function holdReport(key: string, text: string, display: string): void {
   const outboxes = messages.flatMap(({ tools }) => tools.flatMap(({ wf, sub }) => (wf ?? sub)?.outbox ?? []));
   if ([...held, ...outboxes].some((outbox) => outbox.text === text)) return;
   patchSession(key, { held: [...held, { id: newId(), text, display, earlier: timesHeard(key, text) }] });
-  saveChatSoon(key);
 }
 
 /** What still waits when a turn has ended goes back to who wrote it, and reports with the user's next message. */
@@ -53,10 +52,8 @@ export interface QueueOptions extends SendOptions {
 
 const queuedItem = (key: string, id: string) => sessionOf(key).queued.find((item) => item.id === id);
 
-function setQueue(key: string, queued: QueueItem[]): void {
+const setQueue = (key: string, queued: QueueItem[]): void =>
   patchSession(key, { queued, ...(queued.length === 0 && { queuePaused: undefined }) });
-  saveChatSoon(key);
-}
 
 function removeItem(key: string, id: string): void {
   const others = sessionOf(key).queued.filter((item) => item.id !== id);

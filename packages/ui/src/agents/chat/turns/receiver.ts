@@ -14,10 +14,10 @@ import {
   VIBE,
 } from '../state/index.ts';
 import { takeStep } from './apply.ts';
-import { keepCardsPlaced, placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
+import { placeWaitingCards, queueApproval, settleApproval } from './cards.ts';
 import { followDelegations } from './delegation.ts';
 import { followDeletion } from './delete.ts';
-import { followChange, setWindowCount } from './follow.ts';
+import { followChange } from './follow.ts';
 import { fileHooks, noteChangedFiles, onChatDeleted, onChatLoaded, registerSendContext, runHooks } from './hooks.ts';
 import { adoptIfLeft, forkContext } from './hub.ts';
 import { startLettingGo } from './let-go.ts';
@@ -25,7 +25,7 @@ import { followChatFiles, followLibrary } from './library-files.ts';
 import { loadChat } from './load.ts';
 import { dropPhoneCopy, followForPhone } from './phone-copies.ts';
 import { followMovedSources, reviewProposals } from './proposals.ts';
-import { deletedKeys, saveProgress } from './save.ts';
+import { deletedKeys, saveChat } from './save.ts';
 import { followEnd } from './turn-end.ts';
 import { returnUnsent, tellOfOther } from './unsent.ts';
 import { showQueue } from './waiting.ts';
@@ -59,7 +59,8 @@ function rememberShownChat(): void {
 
 /** Something else had written a chat file while its conversation went on here. */
 function tellOfSetAside(aside: SetAside): void {
-  if ('kept' in aside) toast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', aside));
+  if ('unsaved' in aside) void saveChat(aside.unsaved);
+  else if ('kept' in aside) toast(tx('这段对话的文件被别的程序改坏了，已另存为 {kept}', aside));
   else {
     toast(tx('另一台设备也接着聊了「{title}」，那边说的存成了单独的一段对话', { title: aside.title }));
     void runHooks(fileHooks, { key: aside.key, kind: 'saved' });
@@ -68,16 +69,13 @@ function tellOfSetAside(aside: SetAside): void {
 
 function wireChats(): void {
   const { sync } = platform().agent;
-  function countWindows(count: number): void {
-    setWindowCount(count);
-    Object.keys(useChatStore.getState().sessions).forEach(adoptIfLeft);
-  }
+  // The windows are others now.
+  const adoptAll = () => Object.keys(useChatStore.getState().sessions).forEach(adoptIfLeft);
   onChatLoaded(adoptIfLeft);
   sync.on({
-    windows: countWindows,
+    windows: adoptAll,
     changed(key, change) {
       followChange(key, change);
-      if (change.messages && turns.has(key)) saveProgress(key);
       if (change.messages?.gone.length) returnUnsent(key).catch(console.warn);
     },
     queue: showQueue,
@@ -94,7 +92,7 @@ function wireChats(): void {
       else if (type !== 'stopped' && turns.has(key)) reviewProposals(key, action);
     },
   });
-  sync.windowCount().then(countWindows, console.warn);
+  adoptAll();
 }
 
 /** Starts what must follow conversations from now on, and gives the handlers of the main process's messages. */
@@ -103,7 +101,6 @@ export function startReceiver() {
   followLibrary();
   onFilesChanged((path) => path.includes('/.ai/chats/'), followChatFiles);
   onChatLoaded(placeWaitingCards);
-  keepCardsPlaced();
   registerSendContext(forkContext);
   followDelegations();
   followMovedSources();

@@ -43,7 +43,7 @@ it('restores files without touching the conversation', async () => {
 it('brings the files, the conversation and the model’s history back when it is undone', async () => {
   const host = fakeHost();
   const page = await host.openChat();
-  await page.handOverHistory(KEY);
+  await page.readHistory(KEY);
   const before = structuredClone(host.state.history);
   await page.rewindChat(KEY, 0, { code: true, chat: true });
   expect([page.texts(), host.state.history]).toEqual([[], []]);
@@ -86,7 +86,7 @@ it('gives the next page the message that went back to it, where its own page has
 it('takes nothing back that others have said while it waited', async () => {
   const host = fakeHost();
   const page = await host.openChat();
-  await page.handOverHistory(KEY);
+  await page.readHistory(KEY);
   const later: ChatMessage = { role: 'user', text: 'later', tools: [], cp: 'x' };
   host.agent.transcript.mockImplementationOnce(async () => {
     page.useChatStore.getState().patchSession(KEY, { messages: [...page.session().messages, later] });

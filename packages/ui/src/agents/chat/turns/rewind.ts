@@ -17,7 +17,7 @@ import {
 } from '../state/index.ts';
 import { sendConfig } from './config.ts';
 import { takeAway } from './follow.ts';
-import { handOverHistory, readHistory, replaceHistory } from './history.ts';
+import { readHistory, replaceHistory } from './history.ts';
 import { noteChangedFiles, onTurnEnd, registerSendContext, rewindHooks, runHooks } from './hooks.ts';
 import { dropProposalPictures, proposalsOf } from './proposals.ts';
 import { offerRewindUndo } from './rewind-undo.ts';
@@ -69,7 +69,7 @@ export async function truncateChat(key: string, index: number): Promise<(() => P
   const { messages, sideBase, forkBase, engine } = sessionOf(key);
   if (engine === 'harness') patchSession(key, { forkBase: forkBase && Math.min(forkBase, index) });
   else if (engine === 'pro') {
-    await Promise.all([handOverHistory(key), sendConfig(key)]);
+    await sendConfig(key);
     const view = encodeMessages(messages);
     const tip = await platform().agent.proRewind(
       key,
@@ -183,16 +183,13 @@ export async function rewindChat(
   });
 }
 
-export async function branchTree(key: string): Promise<BranchTree> {
-  await handOverHistory(key);
-  return platform().agent.proTree(key);
-}
+export const branchTree = (key: string): Promise<BranchTree> => platform().agent.proTree(key);
 
 /** Shows another branch of a Dudor conversation. What it shares with the shown one keeps its details. */
 export async function switchBranch(key: string, tip: string): Promise<void> {
   if (sessionOf(key).running || rewinds.has(key)) return;
   await whileRewinding(key, async () => {
-    await Promise.all([handOverHistory(key), sendConfig(key)]);
+    await sendConfig(key);
     const { messages, sideBase } = sessionOf(key);
     const branch = await platform().agent.proSwitchBranch(key, tip, encodeMessages(messages));
     const { messages: others, common } = withBranch(messages, branch);

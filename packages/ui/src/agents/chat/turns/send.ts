@@ -1,16 +1,13 @@
-import { codedError, hasCode } from '@lumivane/core/failures';
+import { hasCode } from '@lumivane/core/failures';
 import { mt, tx } from '@lumivane/core/i18n';
-import { cleanErrorText, useAppStore } from '../../../frame/app/index.ts';
+import { useAppStore } from '../../../frame/app/index.ts';
 import {
   beginTurn,
   type ChatMessage,
   type ChatSession,
-  dropBeginning,
   type ImageData,
-  isHubChat,
   isQueuePaused,
   joinParagraphs,
-  keepBeginning,
   liveTurn,
   openAnswer,
   patchSession,
@@ -21,22 +18,19 @@ import {
   toastError,
   turns,
   useChatStore,
-  withAssistantMessage,
-  withUnsent,
 } from '../state/index.ts';
 import { sendConfig } from './config.ts';
 import { followDeletion } from './delete.ts';
-import { takeBack, tellChanges } from './follow.ts';
-import { handOverHistory, hasHistoryToHandOver } from './history.ts';
+import { asKnown, showPresent } from './follow.ts';
 import { sendContexts } from './hooks.ts';
 import { takeFromShell } from './hub.ts';
 import { loadChat } from './load.ts';
 import { changeHubQueue, isOnPhoneHub, sendToHub } from './phone-hub.ts';
 import { enqueue, followOn, holdReport, type QueueOptions } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
-import { saveBeforeClosing, saveChat } from './save.ts';
+import { saveChat } from './save.ts';
 import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages, withoutQuestion } from './sent.ts';
-import { closeFailed } from './turn-end.ts';
+import { followEnd } from './turn-end.ts';
 import { dropUnsent, keepUnsent } from './unsent.ts';
 import { noteStopped } from './waiting.ts';
 
@@ -44,34 +38,21 @@ import { noteStopped } from './waiting.ts';
 function forgetTurn(key: string, turn: Turn): void {
   turns.delete(key);
   turn.ended.resolve();
-  dropBeginning(key);
 }
 
-/** The main process sends no event for a turn that it refuses. */
+/** What follows where the main process could not begin a turn, whose reason it has put below the question by now. */
 async function refuse(key: string, turn: Turn, question: ChatMessage, failure: unknown): Promise<void> {
   if (hasCode(failure, 'deleted') && liveTurn(key) === turn) return followDeletion(key);
-  const runsElsewhere = await platform()
-    .agent.running(key)
-    .catch(() => false);
+  // Another window may have sent something in the same moment, or this very message.
+  const takeBack = () => patchSession(key, withoutQuestion(sessionOf(key), question.cp!));
+  await showPresent(key).catch(() => asKnown(takeBack));
   if (liveTurn(key) !== turn) return;
-  // Another window has sent the same draft in the same moment.
-  const isKnown = hasCode(failure, 'known');
-  // The turn that came first may be over by now.
-  if (runsElsewhere || isKnown || hasCode(failure, 'busy')) {
-    forgetTurn(key, turn);
-    takeBack(key, question.cp!, runsElsewhere, isKnown);
-    if (isKnown) return;
-    if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
-    return toastError(failure);
-  }
-  turn.asking = undefined;
-  patchSession(key, { messages: withUnsent(sessionOf(key).messages, question.cp) });
-  if (!turn.stopped) {
-    const error = cleanErrorText(failure);
-    const errInfo = hasCode(failure, 'no-model') ? { action: { type: 'settings' } } : undefined;
-    patchSession(key, { messages: withAssistantMessage(sessionOf(key).messages, () => ({ error, errInfo })) });
-  }
-  await closeFailed(key);
+  const isThere = sessionOf(key).messages.some(({ cp }) => cp === question.cp);
+  if (isThere && !hasCode(failure, 'known')) return followEnd(key);
+  forgetTurn(key, turn);
+  if (isThere || hasCode(failure, 'known')) return;
+  if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
+  toastError(failure);
 }
 
 function withoutQueued({ queued, queuePaused }: ChatSession, id: string): Partial<ChatSession> {
@@ -93,7 +74,6 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
 
   // Claimed before anything is awaited, so that a second Enter finds the conversation running.
   const turn = beginTurn(key);
-  turn.asking = cp;
   const isSent = keepUnsent(key, cp, auto ? '' : display);
   const { agent, viaRemote } = platform();
   // Full auto makes a plan of the user's own words, not of what goes with them.
@@ -114,43 +94,39 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
       if (turn.stopped) agent.abort(key).catch(console.warn);
       return again;
     });
-  let prompted: Promise<void> | undefined;
-  // Before the question is drawn, which takes longer than the way to the model. If the first fails, so does the second.
-  if (!viaRemote && !isHubChat(session) && !hasHistoryToHandOver(key)) {
-    sendConfig(key).catch(() => {});
-    prompted = prompt();
-    prompted.catch(() => {});
-  }
-  patchSession(key, {
-    running: true,
-    mapKey: useAppStore.getState().map ?? undefined,
-    messages: [...session.messages, question, openAnswer()],
-    ...(!session.title && { autoTitle: true }),
-    ...withoutQueued(session, cp),
-    // Reports begin no turn after a stop: whoever does, also a scheduled task, wants to hear of what follows.
-    stopped: undefined,
-  });
-  if (!viaRemote && !session.created) keepBeginning(key);
-  // The window may close before the engine has answered. A phone has kept the message already.
-  if (!viaRemote) saveBeforeClosing(key);
-  // A phone may send it again after a crash, and the shell must not get it twice.
-  if (relayed) turn.asking = undefined;
-  if (relayed && !(await saveChat(key))) {
-    forgetTurn(key, turn);
-    return patchSession(key, withoutQuestion(sessionOf(key), cp));
-  }
-  void relayed?.stored();
-  try {
-    if (!prompted) {
-      await Promise.all([handOverHistory(key), sendConfig(key)]);
-      if (liveTurn(key) !== turn || (turn.stopped && isHubChat(session))) throw codedError('stopped', tx('已停止'));
-      prompted = prompt();
-    }
+  async function ask(): Promise<void> {
+    const configured = sendConfig(key);
+    // On its way from a phone one request may overtake another.
+    if (viaRemote) await configured;
+    else configured.catch(() => {});
+    const asked = prompt();
     // Stopped so early, the question is only added to the model's history, since the chat goes on showing it.
     if (turn.stopped) agent.abort(key).catch(console.warn);
+    return asked;
+  }
+  const show = () =>
+    patchSession(key, { running: true, stopped: undefined, messages: [...session.messages, question, openAnswer()] });
+  if (relayed) {
+    // A phone may send it again after a crash, and the shell must not get it twice.
+    show();
+    if (!(await saveChat(key))) {
+      forgetTurn(key, turn);
+      return patchSession(key, withoutQuestion(sessionOf(key), cp));
+    }
+    void relayed.stored();
+  }
+  // Before the question is drawn, which takes longer than the way to the model. The main process puts it down there.
+  const prompted = ask();
+  prompted.catch(() => {});
+  if (!relayed) asKnown(show);
+  patchSession(key, {
+    mapKey: useAppStore.getState().map ?? undefined,
+    ...(!session.title && { autoTitle: true }),
+    ...withoutQueued(sessionOf(key), cp),
+  });
+  try {
     // A refusal is answered before this.
     await Promise.race([prompted, agent.running(key).catch(console.warn)]);
-    tellChanges(key).catch(console.warn);
     void saveChat(key);
     await prompted;
   } catch (error) {

@@ -107,9 +107,7 @@ it('saves a message with the window that closes before the engine has answered',
 it('ends a refused turn with its reason, and retries it without doubling the question', async () => {
   const host = fakeHost();
   const page = await host.openChat();
-  host.agent.prompt.mockRejectedValueOnce(
-    new Error("Error invoking remote method 'agent:prompt': Error: 先选一个项目文件夹"),
-  );
+  host.agent.prompt.mockRejectedValueOnce(new Error('先选一个项目文件夹'));
   await page.sendTurn(KEY, 'two', { context: 'Note', images: [picture] });
   expect(page.session()).toMatchObject({ running: false, messages: { 3: { error: '先选一个项目文件夹' } } });
 
@@ -202,9 +200,8 @@ it('hands over a question that is stopped at once, and then stops it', async () 
   const page = await host.openChat();
   const ended = page.sendTurn(KEY, 'two');
   await page.stopTurn(KEY);
-  await vi.waitUntil(() => host.agent.abort.mock.calls.length === 2);
   const [prompted] = host.agent.prompt.mock.invocationCallOrder;
-  expect(host.agent.abort.mock.invocationCallOrder[1]).toBeGreaterThan(prompted!);
+  expect(host.agent.abort.mock.invocationCallOrder[0]).toBeGreaterThan(prompted!);
   await page.emit(done);
   await ended;
   expect(page.session().messages.slice(2)).toMatchObject([{ text: 'two' }, { note: '已停止' }]);

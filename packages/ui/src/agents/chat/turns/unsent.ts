@@ -4,7 +4,6 @@ import { keyOnDevice, nameOnDevice } from '../../../frame/app/index.ts';
 import { lockOfThisPage, openPages } from '../../../kit/platform/index.ts';
 import {
   type ChatMessage,
-  hasChatFile,
   platform,
   type QueueItem,
   sessionOf,
@@ -149,7 +148,9 @@ async function settle(key: string, hasRoom: boolean): Promise<void> {
   const isBeside = (kept: Kept) => isLeft(kept) && splitKey(kept.key).collection === splitKey(key).collection;
   // A new conversation goes with its page, and one that was deleted meanwhile has no box.
   const adopts = async (kept: Kept) =>
-    isNew && isBeside(kept) && (kept.isNew || !(await hasChatFile(kept.key).catch(() => true)));
+    isNew &&
+    isBeside(kept) &&
+    (kept.isNew || (await platform().agent.sync.look(kept.key).catch(console.warn)) === 'gone');
   const isMeant = await Promise.all(all.map((each) => each.key === key || adopts(each)));
   const kept = all.filter((_, at) => isMeant[at]);
   const back: Kept[] = [];

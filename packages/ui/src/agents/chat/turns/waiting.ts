@@ -3,16 +3,15 @@ import { tx } from '@lumivane/core/i18n';
 import { mayDo } from '../../../frame/app/index.ts';
 import {
   EMPTY_SESSION,
+  isHubChat,
   lastQuestionId,
   patchSession,
   platform,
   type QueueItem,
   sessionOf,
   toast,
-  turns,
   useChatStore,
 } from '../state/index.ts';
-import { saveChatSoon } from './save.ts';
 import { steer } from './sent.ts';
 import { takeBack } from './unsent.ts';
 
@@ -115,7 +114,6 @@ export function showQueue(key: string, queue: readonly Waiting[]): void {
   isFollowing = true;
   patchSession(key, { queued, queuePaused: queued.length > 0 ? sessionOf(key).queuePaused : undefined });
   isFollowing = false;
-  if (turns.has(key)) saveChatSoon(key);
   const unsaid = withoutSaid(key, queue.filter((item) => item.unsaid) as unknown as QueueItem[]);
   if (unsaid.length > 0) returnUnsaid(key, unsaid).catch(console.warn);
 }
@@ -131,7 +129,9 @@ export async function presentQueue(key: string, isInFile = false): Promise<Queue
 
 /** For a conversation that was just read: its queue may have moved on meanwhile, and a page have ended that was sending. */
 export function handOverQueue(key: string): void {
+  const session = sessionOf(key);
+  if (isHubChat(session)) return;
   showQueue(key, lists.get(key) ?? []);
-  if (!sessionOf(key).running || !mayDo('operate')) return;
+  if (!session.running || !mayDo('operate')) return;
   for (const item of sessionOf(key).queued) if (!isOthers(key, item.id)) steer(key, item).catch(console.warn);
 }

@@ -65,7 +65,8 @@ it('saves before closing what was set in a widget during a save', async () => {
   });
   await page.saveChat(KEY);
   const { saveAll } = await import('../../../frame/app/index.ts');
-  expect([await saveAll(), state(await host.file())]).toEqual([true, { r: 3 }]);
+  expect(await saveAll()).toBe(true);
+  await vi.waitFor(async () => expect(state(await host.file())).toEqual({ r: 3 }));
 });
 
 it('keeps what was just set in a widget when another window saves the conversation', async () => {

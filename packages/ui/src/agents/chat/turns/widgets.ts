@@ -8,30 +8,13 @@ import {
   type WidgetReport,
   withWidgetReport,
 } from '../state/index.ts';
-import { saveBeforeClosing, saveUnsaved } from './save.ts';
 import { sendTurn } from './send.ts';
-
-const SAVE_PAUSE = 800;
-
-const unsaved = new Map<string, ReturnType<typeof setTimeout>>();
-
-function saveAfterPause(key: string): void {
-  saveBeforeClosing(key);
-  clearTimeout(unsaved.get(key));
-  const save = () => {
-    unsaved.delete(key);
-    saveUnsaved(key);
-  };
-  unsaved.set(key, setTimeout(save, SAVE_PAUSE));
-}
 
 /** Keeps what a widget reports of itself with the conversation. */
 export function setWidgetState(key: string, id: string, report: WidgetReport): void {
   const { messages } = sessionOf(key);
   const changed = withWidgetReport(messages, id, report);
-  if (changed === messages) return;
-  patchSession(key, { messages: changed });
-  saveAfterPause(key);
+  if (changed !== messages) patchSession(key, { messages: changed });
 }
 
 /** Sends a widget's prepared sentence as the user's message; while a turn runs, after it. */

@@ -1,7 +1,7 @@
 import type { Blocked, TargetOption, TransferSource } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { cleanErrorText } from '../../../frame/app/index.ts';
-import { handOverHistory, loadChat, sessionOf, useSession } from '../../chat/index.ts';
+import { loadChat, readHistory, sessionOf, useSession } from '../../chat/index.ts';
 import { attempt } from '../../composer/index.ts';
 import { corvash, useHub } from '../../hub/index.ts';
 import { useAnswer } from '../../thread/index.ts';
@@ -27,7 +27,7 @@ async function targetsOf(key: string): Promise<TargetOption[]> {
   const { messages, archived: readOnly, engine, vibeMode = 'full' } = sessionOf(key);
   const source = transferSourceOf(key);
   if (!source) throw new Error(vibeMode === 'full' ? tx('这段对话不能转接') : tx('Reruvovid 的对话不能转接'));
-  if (engine === 'pro') await handOverHistory(key);
+  if (engine === 'pro') await readHistory(key);
   const from = withSample(source.from, messages.length > 0);
   const answer = await corvash().canTransfer({ sid: key, root: source.root, from, readOnly });
   if ('error' in answer) throw new Error(answer.error);

@@ -34,7 +34,7 @@ it.each([{ harness: { shell: 'claude' } }, { project: '/other' }])(
     const { rewindUndos } = await import('../../chat/index.ts');
     await rewindHubChat(KEY, 3, undefined, true);
     expect(rewindUndos.getState()[KEY]).toMatchObject({ text: 'two' });
-    const { number } = (await page.sync.look(KEY, { number: -1, updated: null })) as { number: number };
+    const { number } = (await page.sync.look(KEY)) as { number: number };
     page.handlers.changed?.(KEY, { number: number + 1, before: number, fields: change });
     expect(rewindUndos.getState()[KEY]).toBeUndefined();
   },

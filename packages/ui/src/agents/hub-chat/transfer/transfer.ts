@@ -10,7 +10,6 @@ import {
   changeShell,
   createTransferChat,
   deleteChat,
-  handOverHistory,
   isHubChat,
   isVibeKey,
   lastTransfer,
@@ -51,7 +50,7 @@ export function transferSourceOf(key: string): { root: string; from: TransferSou
 /** The main process reads Dudor's history itself. */
 async function withHistory(key: string, from: TransferSource): Promise<TransferSource> {
   if ('shell' in from) return { ...from, record: transferRecord(sessionOf(key).messages) };
-  if (from.zazeduz.engine === 'pro') return handOverHistory(key).then(() => from);
+  if (from.zazeduz.engine === 'pro') return readHistory(key).then(() => from);
   return { zazeduz: { ...from.zazeduz, transcript: (await readHistory(key)) ?? [] } };
 }
 

@@ -4,7 +4,7 @@ import { type ReactNode, useMemo, useState } from 'react';
 import { cleanErrorText } from '../../../frame/app/index.ts';
 import { Modal } from '../../../kit/controls/index.ts';
 import { CopyButton } from '../../../text/markdown/index.ts';
-import { handOverHistory, sendConfig, sessionOf, splitKey } from '../../chat/index.ts';
+import { sendConfig, sessionOf, splitKey } from '../../chat/index.ts';
 import { Spinner } from '../marks.tsx';
 import { compactNumber, groupedNumber } from '../numbers.ts';
 import { chatContextUsage } from '../panel/context-usage.ts';
@@ -17,11 +17,8 @@ import { ContextFileRow, ContextItemRow, ContextRow, ContextToolGroups, oneLine 
 const ITEMS_AT_ONCE = 100;
 
 async function describeSession(sessionKey: string): Promise<ContextBreakdown | undefined> {
-  // The main process hears of a reopened conversation, and of new choices, only before a turn.
-  if (!sessionOf(sessionKey).running) {
-    await handOverHistory(sessionKey);
-    await sendConfig(sessionKey);
-  }
+  // The main process hears of new choices only before a turn.
+  if (!sessionOf(sessionKey).running) await sendConfig(sessionKey);
   return agentBridge()?.context(sessionKey);
 }
 
