@@ -26,6 +26,7 @@ const entries = {
   'program-launcher': 'src/main/launcher/program.ts',
   'folder-watcher': 'src/main/watching/worker.ts',
   'sync-run': 'src/main/sync/run-worker.ts',
+  'backup-archive': 'src/main/backup/archive-worker.ts',
   'lasting-index': 'src/main/semantic/lasting-worker.ts',
   'new-files': 'src/main/sync/new-files-worker.ts',
   'script-sandbox': 'src/main/agent/workflows/sandbox-worker.ts',

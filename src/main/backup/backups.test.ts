@@ -15,12 +15,11 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { Readable } from 'node:stream';
 import { LANGS, parsePack, setLang, setPack } from '@lumivane/core/i18n';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { writeArchive } from './archive.ts';
-import { createBackups } from './backups.ts';
+import { type BackupPorts, createBackups } from './backups.ts';
 
 vi.mock('node:crypto', async (original) => {
   const real = await original<typeof import('node:crypto')>();
@@ -29,22 +28,26 @@ vi.mock('node:crypto', async (original) => {
 
 /** Some files can't be opened, and of others the disk has lost a part. */
 let spoilt = false;
-vi.mock('../regular-files/index.ts', async (original) => {
-  const real = await original<typeof import('../regular-files/index.ts')>();
-  const failure = (code: string) => Object.assign(new Error(code), { code });
+const damaged = vi.hoisted(() => ({ file: -1 }));
+const failure = (code: string) => Object.assign(new Error(code), { code });
+vi.mock('node:fs', async (original) => {
+  const real = await original<typeof import('node:fs')>();
   return {
     ...real,
-    async openRegular(place: string | Buffer) {
+    readSync(file: number, bytes: Buffer, offset: number, length: number, position: number) {
+      if (file === damaged.file && position > 0) throw failure('EIO');
+      return real.readSync(file, bytes, offset, length, position);
+    },
+  };
+});
+vi.mock('../regular-files/index.ts', async (original) => {
+  const real = await original<typeof import('../regular-files/index.ts')>();
+  return {
+    ...real,
+    openRegularNow(place: string | Buffer) {
       if (spoilt && String(place).includes('locked')) throw failure('EACCES');
-      const opened = await real.openRegular(place);
-      if (spoilt && String(place).includes('damaged'))
-        opened.file.createReadStream = () =>
-          Readable.from(
-            (async function* () {
-              yield Buffer.alloc(1000);
-              throw failure('EIO');
-            })(),
-          ) as never;
+      const opened = real.openRegularNow(place);
+      damaged.file = spoilt && String(place).includes('damaged') ? opened.file : -1;
       return opened;
     },
   };
@@ -64,8 +67,13 @@ function put(path: string, content: string | Uint8Array = 'x', hoursAgo = 0): vo
 }
 const old = (day: number) => `lumivane-书库-2020-01-0${day}-1200.zip`;
 let isFull = false;
+const archive: BackupPorts['archive'] = async (job, signal, report) => {
+  signal.throwIfAborted();
+  return writeArchive(job, report);
+};
 const backups = (changed = () => {}) =>
   createBackups({
+    archive,
     stored: () => stored,
     store: (settings) => {
       if (isFull) throw new Error('ENOSPC');
@@ -93,6 +101,9 @@ it.for([
   for (const path of ['-v/@x', 'C: 语言/a.md', '.conflicts/a.md', '读书/.set.json']) put(`library/${path}`);
   put('library/读书/sources/书.pdf', randomBytes(3_000_000));
   put('library/empty', '');
+  put('library/读书/long.txt', 'many words '.repeat(500_000));
+  // Windows has no such names.
+  if (process.platform !== 'win32') for (const name of ['a\\b.md', '..\\x']) put(`library/${name}`);
   mkdirSync(at('library/读书/assets'));
   const leftOut = ['.trash/a/b.md', '读书/.DS_Store', '读书/.a.md.1.2.partial'];
   for (const path of leftOut) put(`library/${path}`);
@@ -123,7 +134,7 @@ it('counts as made, and replaces an older one, while the disk of the settings is
 it('leaves out what can’t be read, names it, and lets no such backup take a whole one’s place', async (context) => {
   needPeer(context, 'unzip');
   put('library/读书/cards/locked.md');
-  put('library/读书/sources/damaged.pdf', randomBytes(300_000));
+  put('library/读书/sources/damaged.pdf', randomBytes(6_000_000));
   for (const day of [1, 2]) put(`${FOLDER}/${old(day)}`, 'x', 100 * day);
   stored = { ...stored, keep: 2 };
   const made = backups();
@@ -183,19 +194,13 @@ it.each([
   expect(readdirSync(at(FOLDER)).sort()).toEqual([...staying, file, 'own.zip', 'fresh.zip.partial'].sort());
 });
 
-it.each([
-  ['an empty library', () => rmSync(at('library/读书'), { recursive: true }), '书库是空的'],
-  // Windows has no such names.
-  ...(process.platform === 'win32'
-    ? []
-    : [['a name that no archive can hold', () => put('library/..\\x'), '../x'] as const]),
-] as const)('removes no older backup after failing on %s', async (_, spoil, reason) => {
+it('removes no older backup after failing on an empty library', async () => {
   put(`${FOLDER}/${old(1)}`, 'x', 100);
   stored = { ...stored, keep: 1 };
-  spoil();
+  rmSync(at('library/读书'), { recursive: true });
   const made = backups();
   await made.tick();
-  expect(await made.status()).toMatchObject({ running: false, lastError: expect.stringContaining(reason) });
+  expect(await made.status()).toMatchObject({ running: false, lastError: '书库是空的' });
   expect(readdirSync(at(FOLDER))).toEqual([old(1)]);
 });
 
@@ -203,7 +208,8 @@ it('leaves the backups of another library, and writes its own one beside them', 
   stored = { ...stored, keep: 1 };
   const first = await backups().backupNow();
   renameSync(at('library'), at('other'));
-  const other = createBackups({ stored: () => stored, store: () => {}, library: () => at('other'), changed: () => {} });
+  const settings = { stored: () => stored, store: () => {} };
+  const other = createBackups({ ...settings, archive, library: () => at('other'), changed: () => {} });
   vi.mocked(randomUUID).mockReturnValueOnce('a1b24c3d-4ef6-4a7b-8c9d-0123456789ab');
   await other.tick();
   expect(await other.status()).toMatchObject({ count: 1 });
@@ -215,13 +221,14 @@ it('leaves the backups of another library, and writes its own one beside them', 
 it('follows a folder that is renamed meanwhile, and fails for a library that goes away', async (context) => {
   needPeer(context, 'unzip');
   put('library/a.md');
-  function archiveWhileRenaming(name: string, from: string): Promise<string[]> {
+  function archiveWhileRenaming(name: string, from: string): string[] {
     const rename = vi.fn().mockImplementationOnce(() => renameSync(at(from), at(`${from}2`)));
-    return writeArchive(at('library'), at(name), new AbortController().signal, rename);
+    const reasons = { isEmpty: 'empty', isGone: 'gone' };
+    return writeArchive({ root: at('library'), target: at(name), reasons }, rename);
   }
-  await archiveWhileRenaming('one.zip', 'library/读书');
+  archiveWhileRenaming('one.zip', 'library/读书');
   expect(String(execFileSync('unzip', ['-p', at('one.zip')]))).toContain('多年的笔记');
-  await expect(archiveWhileRenaming('two.zip', 'library')).rejects.toThrow('找不到书库');
+  expect(() => archiveWhileRenaming('two.zip', 'library')).toThrow('gone');
 });
 
 it.runIf(existsSync('/dev/shm'))('writes none into the empty folder that its disk has left', async () => {

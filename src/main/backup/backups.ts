@@ -6,6 +6,7 @@ import { isRecord } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { isMounted } from '../regular-files/index.ts';
 import { flushFolder, makeFolder } from '../save/index.ts';
+import type { ArchiveJob } from './archive.ts';
 
 export interface BackupPorts {
   /** The stored settings, as they stand in the file. */
@@ -14,6 +15,8 @@ export interface BackupPorts {
   /** Null when the library's folder is not there. */
   library(): string | null;
   changed(): void;
+  /** Gives the paths of what it had to leave out. */
+  archive(job: ArchiveJob, signal: AbortSignal, report: (share: number) => void): Promise<string[]>;
 }
 
 const HOUR = 3_600_000;
@@ -119,8 +122,9 @@ export function createBackups(ports: BackupPorts) {
     const partial = `${file}.partial`;
     for (const left of await filesIn(folder, /\.partial$/))
       if (Date.now() - left.time > DAY) await rm(left.file).catch(() => {});
+    const reasons = { isEmpty: tx('书库是空的'), isGone: tx('找不到书库') };
     try {
-      const lacking = await (await import('./archive.ts')).writeArchive(root, partial, signal, report);
+      const lacking = await ports.archive({ root, target: partial, reasons }, signal, report);
       if (lacking.length > 0) file = file.replace(/\.zip$/, INCOMPLETE);
       await rename(partial, file);
       note({ lacking: lacking.length > 0 ? lacking.slice(0, MOST_NAMED) : undefined });

@@ -6,6 +6,7 @@ import { openPath, showInFolder, showOpenDialog } from '@lumivane/runtime';
 import { broadcast, handle } from '../channels/index.ts';
 import { loadConfig, saveConfig } from '../config/index.ts';
 import { missingLibrary, resolvedVaultRoot } from '../library/index.ts';
+import { archiveInThread } from './archive-thread.ts';
 import { createBackups } from './backups.ts';
 
 const FIRST_CHECK = 20_000;
@@ -20,6 +21,7 @@ export function registerBackup(): void {
     store: (backup) => saveConfig({ ...loadConfig(), backup }),
     library,
     changed: () => broadcast('backup:changed'),
+    archive: archiveInThread,
   });
   handle('backup:status', backups.status);
   handle('backup:cancel', backups.cancel);

@@ -44,6 +44,19 @@ export async function openRegular(place: string | Buffer): Promise<{ file: FileH
   }
 }
 
+/** The same for a thread that may wait. */
+export function openRegularNow(place: string | Buffer): { file: number; size: number } {
+  const file = openSync(place, WITHOUT_WAITING);
+  try {
+    const info = fstatSync(file);
+    requireRegular(info, place);
+    return { file, size: info.size };
+  } catch (error) {
+    closeSync(file);
+    throw error;
+  }
+}
+
 const TRIES = 5;
 
 function isAt(place: string, file: FileHandle): boolean {
