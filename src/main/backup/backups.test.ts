@@ -1,14 +1,17 @@
 import { execFileSync } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
 import {
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -20,6 +23,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { needPeer } from '../../../tests/harness/peers.ts';
 import { writeArchive } from './archive.ts';
 import { type BackupPorts, createBackups } from './backups.ts';
+import { ZipFile } from './zip-file.ts';
 
 vi.mock('node:crypto', async (original) => {
   const real = await original<typeof import('node:crypto')>();
@@ -119,6 +123,18 @@ it.for([
     rmSync(at('library', path), { recursive: true });
   if (process.platform === 'linux') renameSync(Buffer.concat(odd), at('library/读书/sources/Grüße'));
   execFileSync('diff', ['-r', at('library'), at('out')]);
+});
+
+it('holds more files than the first zip archives could count', (context) => {
+  needPeer(context, 'unzip');
+  const file = openSync(at('many.zip'), 'wx');
+  const zip = new ZipFile(file);
+  const content = { pieces: [Buffer.from('x')], size: 1, isPacked: false };
+  for (let number = 0; number < 70_000; number++) zip.add(`${number}.md`, statSync(root), content);
+  zip.end();
+  closeSync(file);
+  expect(String(execFileSync('unzip', ['-tq', at('many.zip')]))).toContain('No errors');
+  expect(String(execFileSync('unzip', ['-Z', '-h', at('many.zip')]))).toContain('entries: 70000');
 });
 
 it('counts as made, and replaces an older one, while the disk of the settings is full', async () => {
