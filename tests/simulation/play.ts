@@ -286,8 +286,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
       faults.push(`lost: ${text} is nowhere`);
   }
-  // After Stop a report waits for the next message.
-  const heard = `${computer.requests.flat()}${JSON.stringify(readChat().held)}`;
+  // After Stop a report waits for the next message, or stands in one that the next request takes along.
+  const heard = `${computer.requests.flat()}${JSON.stringify(readChat())}`;
   // One that is on its way ends with the application.
   for (const title of kinds.includes('process') ? [] : reports)
     if (!heard.includes(`: ${title}.`)) faults.push(`not reported: ${title}`);

@@ -105,7 +105,11 @@ const talks = createTalks<StoredMessage, Sender>({
   },
   recall: (sender, key, isOther) => agents.recall(resolveInVault(chatFileOf(key), sender), key, isOther),
   queue: (key) => waiting.list(key),
-  noteSaid: (...said) => waiting.noteSaid(...said),
+  noteSaid(sender, key, said, gone) {
+    waiting.noteSaid(sender, key, said, gone);
+    // A report has the id of the message that says it.
+    for (const id of said) pageWork.done(id);
+  },
   tell(key, change, sayer) {
     if (sayer) tellOthers(sayer, 'chat:changed', key, change);
     else broadcast('chat:changed', key, change);

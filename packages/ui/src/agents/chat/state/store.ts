@@ -103,6 +103,8 @@ export const newTurn = (): Turn => ({ stopped: false, ending: false, ended: Prom
 
 export function beginTurn(key: string): Turn {
   const turn = newTurn();
+  // Its end may still be on the way here.
+  turns.get(key)?.ended.resolve();
   turns.set(key, turn);
   return turn;
 }
