@@ -30,7 +30,7 @@ const outermost: Plugin = {
 const unseen: Plugin = {
   name: 'unseen',
   enforce: 'pre',
-  load: (id) => (/\.css$|\/packages\/ui\/.*(?<!\/Underway)\.tsx$/.test(id) ? 'export {}' : null),
+  load: (id) => (/\.css$|\/packages\/ui\/.*(?<!\/(?:Underway|lazy))\.tsx$/.test(id) ? 'export {}' : null),
 };
 
 /** What modules find beside themselves, they still find beside their sources. */
