@@ -117,6 +117,16 @@ it('lets one of two windows go first that send at the same moment, and loses no 
   expect(later.takeRestored(KEY)?.text).toBe(`from ${at}`);
 });
 
+it('gives the words of a refused question back also where the end of another turn comes first', async () => {
+  const host = fakeHost();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  second.handlers.changed = () => {};
+  await host.begin(first);
+  void second.sendTurn(KEY, 'three');
+  second.handlers.event!(KEY, { type: 'done' });
+  await vi.waitUntil(() => second.session().restore === 'three');
+});
+
 it('sends a draft once that two windows send at the same moment, also when its turn is over at once', async () => {
   const host = fakeHost();
   const pages = [await host.openChat(), await host.openChat()];

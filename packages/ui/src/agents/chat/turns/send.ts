@@ -46,11 +46,14 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
   // Another window may have sent something in the same moment, or this very message.
   const takeBack = () => patchSession(key, withoutQuestion(sessionOf(key), question.cp!));
   await showPresent(key).catch(() => asKnown(takeBack));
-  if (liveTurn(key) !== turn) return;
-  const isThere = sessionOf(key).messages.some(({ cp }) => cp === question.cp);
-  if (isThere && !hasCode(failure, 'known')) return followEnd(key);
-  forgetTurn(key, turn);
-  if (isThere || hasCode(failure, 'known')) return;
+  const { loaded, messages } = sessionOf(key);
+  const isThere = messages.some(({ cp }) => cp === question.cp);
+  const isKnown = hasCode(failure, 'known');
+  // The end of somebody else's turn may have ended this one here.
+  const isLive = liveTurn(key) === turn;
+  if (isLive && isThere && !isKnown) return followEnd(key);
+  if (isLive) forgetTurn(key, turn);
+  if (isThere || isKnown || !loaded) return;
   if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
   toastError(failure);
 }
