@@ -430,6 +430,21 @@ it('returns no message that another open page is still sending, and takes over t
   expect(kept().join()).not.toContain('picture');
 });
 
+it('puts no message into the box again that another window has just put there', async () => {
+  noOpenPages();
+  const host = fakeHost();
+  const [first, second] = [await host.openChat(), await host.openChat()];
+  await host.begin(first);
+  void first.sendTurn(KEY, 'and this');
+  const before = Object.entries(localStorage);
+  await vi.waitUntil(() => second.session().queued.length > 0);
+  expect(await second.withdrawQueued(KEY, second.session().queued[0]!.id)).toBe(true);
+  // A window sees a moment later what another one has noted.
+  for (const [name, text] of before) localStorage.setItem(name, text);
+  await first.returnUnsent(KEY);
+  expect([first, second].map((page) => page.session().restore)).toEqual([undefined, 'and this']);
+});
+
 it('gives what a page that is gone had sent to a deleted conversation to the next new one', async () => {
   const pages = noOpenPages();
   const host = fakeHost();

@@ -108,6 +108,9 @@ function oneAtATime<T>(work: () => Promise<T>): Promise<T> {
   return done;
 }
 
+/** What this page wanted to take back, and never heard whether it has it. */
+const unanswered = new Set<string>();
+
 /** Puts messages that wait into this device's box, but for those that somebody else has by now. Gives the others. */
 export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> =>
   oneAtATime(async () => {
@@ -119,8 +122,11 @@ export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> 
     const taken = await platform()
       .agent.sync.takeBack(key, ids)
       .catch(() => null);
-    // Then the next page asks what became of them.
-    if (!taken) return [];
+    // What became of them is asked later, perhaps by the next page.
+    if (!taken) {
+      for (const id of ids) unanswered.add(id);
+      return [];
+    }
     const own = items.filter(({ id }) => taken.includes(id));
     for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
     for (const { id } of added) dropUnsent(id);
@@ -165,7 +171,9 @@ async function settle(key: string, hasRoom: boolean): Promise<void> {
     const taken = [...at('taken'), ...lost.filter(({ id }) => !free.includes(id))];
     if (taken.some(({ isBack }) => !isBack)) tellOfOther();
     const own = lost.filter(({ id }) => free.includes(id));
-    const returned = [...at('own'), ...own].filter(({ isBack }) => !isBack);
+    // Another window may have just put it there: what that has noted arrives here a moment later.
+    const isMissing = (each: Kept) => isLeft(each) || unanswered.delete(each.id);
+    const returned = [...at('own').filter(isMissing), ...own].filter(({ isBack }) => !isBack);
     for (const { text } of returned) if (text) returnToComposer(key, { text });
     // Until the disk has room, the main process knows only as long as it lives who has them.
     const known = hasRoom ? at('own').filter(({ isBack }) => isBack) : [];
