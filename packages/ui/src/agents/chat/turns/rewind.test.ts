@@ -83,17 +83,21 @@ it('gives the next page the message that went back to it, where its own page has
   expect(next.session().restore).toBe('one');
 });
 
-it('takes nothing back that others have said while it waited', async () => {
+it.each(['while it waited', 'in the same moment'])('takes nothing back that others have said %s', async (when) => {
   const host = fakeHost();
   const page = await host.openChat();
   await page.readHistory(KEY);
   const later: ChatMessage = { role: 'user', text: 'later', tools: [], cp: 'x' };
-  host.agent.transcript.mockImplementationOnce(async () => {
-    page.useChatStore.getState().patchSession(KEY, { messages: [...page.session().messages, later] });
-    return host.state.history;
-  });
+  const hear = () => page.useChatStore.getState().patchSession(KEY, { messages: [...page.session().messages, later] });
   host.agent.load.mockClear();
-  await expect(page.rewindChat(KEY, 0, { chat: true })).rejects.toThrow('别处');
+  if (when === 'while it waited')
+    host.agent.transcript.mockImplementationOnce(async () => {
+      hear();
+      return host.state.history;
+    });
+  const rewound = page.rewindChat(KEY, 0, { chat: true });
+  if (when === 'in the same moment') hear();
+  await expect(rewound).rejects.toThrow('别处');
   expect([page.texts(), host.agent.load.mock.calls]).toEqual([['one', 'first', 'later'], []]);
 });
 

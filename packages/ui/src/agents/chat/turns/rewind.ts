@@ -61,12 +61,20 @@ export function noteRestoredFiles(key: string, paths: string[]): void {
 }
 
 /**
- * Drops the messages from `index` on, here and in the model's history. An outside shell keeps its own. Gives what brings
- * back the model's history.
+ * Drops the messages from `index` on, here and in the model's history, unless there are more than those `seen` by who
+ * decided it. An outside shell keeps its own. Gives what brings back the model's history.
  */
-export async function truncateChat(key: string, index: number): Promise<(() => Promise<unknown>) | undefined> {
+export async function truncateChat(
+  key: string,
+  index: number,
+  seen = sessionOf(key).messages.length,
+): Promise<(() => Promise<unknown>) | undefined> {
   let bringBack: (() => Promise<unknown>) | undefined;
   const { messages, sideBase, forkBase, engine } = sessionOf(key);
+  function refuseIfLonger(isBusy = false): void {
+    if (isBusy || sessionOf(key).messages.length > seen) throw new Error(tx('这段对话在别处又接着聊了，所以原样保留'));
+  }
+  refuseIfLonger();
   if (engine === 'harness') patchSession(key, { forkBase: forkBase && Math.min(forkBase, index) });
   else if (engine === 'pro') {
     await sendConfig(key);
@@ -82,9 +90,7 @@ export async function truncateChat(key: string, index: number): Promise<(() => P
     const history = (await readHistory(key)) ?? [];
     // Another window may have sent something a moment ago, or a phone have waited long for its line.
     const isBusy = await platform().agent.running(key);
-    const now = sessionOf(key);
-    if (isBusy || now.running || now.messages.length > messages.length)
-      throw new Error(tx('这段对话在别处又接着聊了，所以原样保留'));
+    refuseIfLonger(isBusy || sessionOf(key).running);
     await replaceHistory(key, cutTranscript(history, messages, index));
     bringBack = () => replaceHistory(key, history);
   }
@@ -151,7 +157,7 @@ export async function rewindChat(
     if (chat) {
       await returnSaid(key, message, async () => {
         const isOwn = await takeAway(key, message.cp ?? '', async () => {
-          bringBack = await truncateChat(key, index);
+          bringBack = await truncateChat(key, index, messages.length);
           dropProposalPictures(proposalsOf(key));
           patchSession(key, { ops: undefined, reviewReport: undefined });
         });
