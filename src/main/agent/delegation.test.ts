@@ -15,7 +15,7 @@ import { registerAgent } from './index.ts';
 vi.mock('../open-chats/index.ts', async (original) => {
   const chats = await original<typeof import('../open-chats/index.ts')>();
   const openAnswer = () => ({ begin: async () => true, stop() {}, settle: async () => {}, withdraw: async () => {} });
-  return { ...chats, openAnswer, hearAgent: chats.leaveToPage };
+  return { ...chats, openAnswer, recallHistory: async () => {}, hearAgent: chats.leaveToPage };
 });
 
 const model = await startFakeModel();
