@@ -24,6 +24,8 @@ it('keeps in each pane what was written and sent there, also when the window is 
   await expect.poll(written, soon).toEqual(['first', 'second']);
 
   await say(panes.nth(0), 'My question');
+  // A browser may drop what a page has just said when it is reloaded, and the words go back into the box.
+  await model.request(0);
   await page.reload();
   await panes.nth(0).locator('.chat-thread').getByText('My question').waitFor();
   rest.open();
