@@ -1,4 +1,6 @@
 export {
+  entryCommand,
+  entryValue,
   exitNow,
   getFolder,
   isPackaged,
@@ -23,7 +25,7 @@ export {
   windowClass,
 } from './browser/index.ts';
 export { setDialogTexts, showMessage, showOpenDialog, showSaveDialog, showWithoutWindow } from './dialogs/index.ts';
-export { decryptStored, encryptString, KeychainRefused, keyStorage } from './keychain/index.ts';
+export { decryptStored, encryptString, KeychainRefused, keyStorage, onKde } from './keychain/index.ts';
 export { createReplayBuffer, handle, listen, wrapHandlers } from './messages/index.ts';
 export { type PrintOptions, printHtml } from './printing/index.ts';
 export { cursorPoint, displays, fromSystem, onDisplaysChanged, openBanner, toSystem } from './screen/index.ts';

@@ -1,4 +1,4 @@
-import { windowClass } from '@lumivane/runtime';
+import { entryCommand, entryValue, windowClass } from '@lumivane/runtime';
 
 /**
  * The kinds of files that can be shown; others join when there is a reader for them. Source code and tables count as plain
@@ -16,10 +16,6 @@ export const types = [
   ...['video/mp4', 'video/quicktime', 'video/webm', 'video/x-matroska', 'video/ogg'],
 ];
 
-/** A value of the entry, in which a backslash begins an escape. */
-const escaped = (text: string) => text.replaceAll('\\', '\\\\');
-const quoted = (part: string) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
-
 /** By this the desktop lists the application and offers it for files. On X11 it finds the windows by the file's name. */
 export const desktopEntry = (command: string[], icon: string): string => `[Desktop Entry]
 Type=Application
@@ -28,9 +24,8 @@ GenericName=Reader and Notes
 GenericName[zh_CN]=阅读与笔记
 Comment=Read, take notes and think with a library of your own
 Comment[zh_CN]=在自己的书库里阅读、记笔记和思考
-TryExec=${escaped(command[0] ?? '')}
-Exec=${escaped(command.map(quoted).join(' '))} %F
-Icon=${escaped(icon)}
+${entryCommand(command, ' %F')}
+Icon=${entryValue(icon)}
 Terminal=false
 StartupWMClass=${windowClass}
 SingleMainWindow=true

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { getFolder, windowClass } from '@lumivane/runtime';
+import { getFolder, onKde, windowClass } from '@lumivane/runtime';
 
 const run = promisify(execFile);
 const rules = 'taskmanagerrulesrc';
@@ -12,7 +12,7 @@ const rules = 'taskmanagerrulesrc';
  * own rules.
  */
 export async function knowWindows(): Promise<void> {
-  if (!process.env.XDG_CURRENT_DESKTOP?.includes('KDE')) return;
+  if (!onKde()) return;
   const known = await readFile(join(getFolder('appData'), rules), 'utf8').catch(() => '');
   if (known.includes(`${windowClass}=`)) return;
   const rule = ['--file', rules, '--group', 'Mapping', '--key', windowClass, 'applications:lumivane.desktop'];

@@ -1,4 +1,5 @@
 import type { ChatTimer, ChatTimers } from '@lumivane/core/channels';
+import { splitMark } from '@lumivane/core/chat-memory';
 import { isRecord } from '@lumivane/core/formats';
 import type { AppWindow } from '@lumivane/runtime';
 import { sendTo } from '../channels/index.ts';
@@ -10,7 +11,7 @@ import { realWindows } from '../window-list/index.ts';
 type StoredTimer = ChatTimer & { library?: string };
 
 /** The chat that a timer belongs to, by its name in the file. */
-const chatOf = (name: string): string => name.replace(/~\d+$/, '');
+const chatOf = (name: string): string => splitMark(name)[0];
 
 /**
  * The wake-ups and loops of all chats, and which page counts each. Owners are not kept over a restart. The timers of

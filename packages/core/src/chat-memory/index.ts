@@ -5,6 +5,12 @@ export function findLibraryBy(find: typeof libraryOf): void {
   libraryOf = find;
 }
 
+/** A conversation's key, and the mark that follows it where the device keeps things of a copied library by that. */
+export function splitMark(name: string): [chat: string, mark: string] {
+  const [chat, mark = ''] = name.split(/(~\d+)$/);
+  return [chat!, mark];
+}
+
 /**
  * What is kept of conversations while the application runs, by their keys. A library and a copy of it have conversations
  * of the same keys: each finds only what was kept in it.

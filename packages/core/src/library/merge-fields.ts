@@ -31,7 +31,6 @@ export function mergeFields<Fields extends object>(base: Fields, theirs: Fields,
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string';
-
 /** The lines that both texts have. */
 function sharedLines(one: string, other: string): string {
   const lines = one.split('\n');

@@ -22,14 +22,17 @@ const inFile = (path: string, text: (command: string[]) => string): Item => ({
   remove: () => rmSync(path, { force: true }),
 });
 
-/** Quoted as desktop entries want it: first for the program line, then for the file. */
-export const autostartEntry = (command: string[]): string => {
+/** A value of a desktop entry, in which a backslash begins an escape. */
+export const entryValue = (text: string): string => text.replaceAll('\\', '\\\\');
+
+/** How a desktop entry names its program: nothing is tried without that, as after its removal. */
+export const entryCommand = (command: string[], more = ''): string => {
   const quoted = command.map((part) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`).join(' ');
-  const escaped = (text: string) => text.replaceAll('\\', '\\\\');
-  // Without the program, as after its removal, nothing is tried at login.
-  const tried = escaped(command[0] ?? '');
-  return `[Desktop Entry]\nType=Application\nName=Lumivane\nTryExec=${tried}\nExec=${escaped(quoted)}\nTerminal=false\n`;
+  return `TryExec=${entryValue(command[0] ?? '')}\nExec=${entryValue(quoted)}${more}`;
 };
+
+export const autostartEntry = (command: string[]): string =>
+  `[Desktop Entry]\nType=Application\nName=Lumivane\n${entryCommand(command)}\nTerminal=false\n`;
 
 const xml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 

@@ -1,22 +1,13 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { Message, sessionBus } from '@jellybrick/dbus-next';
-import { expect, it, onTestFinished, vi } from 'vitest';
-import { needPeer } from '../../../../tests/harness/peers.ts';
-import { offer } from '../tray/service.ts';
+import { Message } from '@jellybrick/dbus-next';
+import { expect, it, vi } from 'vitest';
+import { ownSessionBus } from '../../../../tests/harness/session-bus.ts';
+import { offer } from '../session-bus/bus.ts';
 import { hearSessionEnd } from './session-end.ts';
 
 it.runIf(process.platform === 'linux')(
   'lets the desktop end the session, and quits before the screen goes',
   async (test) => {
-    const daemon = spawn(needPeer(test, 'dbus-daemon'), ['--session', '--nofork', '--print-address']);
-    onTestFinished(() => {
-      vi.unstubAllEnvs();
-      daemon.kill();
-    });
-    const [address] = await once(daemon.stdout, 'data');
-    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', String(address).trim());
-    const desktop = sessionBus();
+    const desktop = await ownSessionBus(test);
     const client = '/org/gnome/SessionManager/Client1';
     const agreed = vi.fn(() => []);
     const service = { name: 'org.gnome.SessionManager', properties: {} };

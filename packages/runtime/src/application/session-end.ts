@@ -1,30 +1,22 @@
-import { type EventEmitter, once } from 'node:events';
+import { loadSessionBus } from '../session-bus/index.ts';
 
 const destination = 'org.gnome.SessionManager';
 const manager = { destination, path: '/org/gnome/SessionManager', interface: destination };
-const broker = {
-  destination: 'org.freedesktop.DBus',
-  path: '/org/freedesktop/DBus',
-  interface: 'org.freedesktop.DBus',
-};
 
 /**
  * GNOME and its relatives tell those who have signed up before a session ends, and wait until they have quit; all others
  * lose the screen at once, and the browser with it. Elsewhere the desktop closes the windows first.
  */
 export async function hearSessionEnd(quit: () => void): Promise<void> {
-  const { Message, MessageFlag, sessionBus } = await import('@jellybrick/dbus-next');
-  const bus = sessionBus();
-  const events: EventEmitter = bus;
-  await once(events, 'connect');
-  events.on('error', (error) => console.error('The end of the session will not be heard:', error.message));
+  const { Message, MessageFlag } = await import('@jellybrick/dbus-next');
+  const { hearSignals, joinSession } = await loadSessionBus();
+  const bus = await joinSession((why) => console.error('The end of the session will not be heard:', why));
   try {
     const register = { member: 'RegisterClient', signature: 'ss', flags: MessageFlag.NO_AUTO_START };
     const body = ['lumivane', process.env.DESKTOP_AUTOSTART_ID ?? ''];
     const answer = await bus.call(new Message({ ...manager, ...register, body }));
     const path = String(answer?.body[0]);
-    const match = { member: 'AddMatch', signature: 's', body: [`type='signal',path='${path}'`] };
-    await bus.call(new Message({ ...broker, ...match }));
+    await hearSignals(bus, `path='${path}'`);
     const client = { destination, path, interface: `${destination}.ClientPrivate` };
     const agree = { ...client, member: 'EndSessionResponse', signature: 'bs', body: [true, ''] };
     bus.on('message', (signal) => {

@@ -1,9 +1,7 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { Message, sessionBus, Variant } from '@jellybrick/dbus-next';
-import { expect, it, onTestFinished, type TestContext, vi } from 'vitest';
-import { needPeer } from '../../../../tests/harness/peers.ts';
-import { offer } from '../tray/service.ts';
+import { Message, Variant } from '@jellybrick/dbus-next';
+import { expect, it, type TestContext, vi } from 'vitest';
+import { ownSessionBus } from '../../../../tests/harness/session-bus.ts';
+import { offer } from '../session-bus/bus.ts';
 import { hasKeychain, needKeyring, openKeyring } from './secret-service.ts';
 
 const SECRETS = 'org.freedesktop.secrets';
@@ -11,14 +9,7 @@ const PROMPT = '/prompt';
 
 /** A session's bus with one program on it, the desktop's keychain. */
 async function desktop(test: TestContext, name: string) {
-  const daemon = spawn(needPeer(test, 'dbus-daemon'), ['--session', '--nofork', '--print-address']);
-  onTestFinished(() => {
-    vi.unstubAllEnvs();
-    daemon.kill();
-  });
-  const [address] = await once(daemon.stdout, 'data');
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', String(address).trim());
-  const bus = sessionBus();
+  const bus = await ownSessionBus(test);
   await bus.requestName(name, 0);
   const keyring = { path: '/', dismisses: false, isAway: false, asked: 0 };
   const answer = () => {

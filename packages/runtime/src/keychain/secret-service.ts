@@ -2,14 +2,10 @@
 import type { EventEmitter } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message, MessageBus } from '@jellybrick/dbus-next';
+import { BROKER, loadSessionBus } from '../session-bus/index.ts';
 
 const SERVICE = 'org.freedesktop.secrets';
 const SECRETS = { destination: SERVICE, path: '/org/freedesktop/secrets', interface: 'org.freedesktop.Secret.Service' };
-const BROKER = {
-  destination: 'org.freedesktop.DBus',
-  path: '/org/freedesktop/DBus',
-  interface: 'org.freedesktop.DBus',
-};
 /** Milliseconds for a keychain that starts, and for a person who thinks of a password. */
 const STARTING = 15_000;
 const ASKING = 5 * 60_000;
@@ -73,8 +69,9 @@ async function ask(prompt: unknown, call: Call, bus: MessageBus, patience = ASKI
       body[0] ? reject(new Error('The keychain’s question was dismissed.')) : resolve();
     if (member === 'NameOwnerChanged' && body[0] === SERVICE) reject(new Error('The keychain has ended.'));
   });
-  for (const rule of [`path='${prompt}'`, `member='NameOwnerChanged',arg0='${SERVICE}'`])
-    await call({ ...BROKER, member: 'AddMatch', signature: 's', body: [`type='signal',${rule}`] });
+  const { hearSignals } = await loadSessionBus();
+  for (const which of [`path='${prompt}'`, `member='NameOwnerChanged',arg0='${SERVICE}'`])
+    await hearSignals(bus, which);
   const question = { path: String(prompt), interface: 'org.freedesktop.Secret.Prompt', member: 'Prompt' };
   await call({ ...SECRETS, ...question, signature: 's', body: [''] });
   const timer = setTimeout(() => reject(new Error('Nobody has answered the keychain’s question.')), patience);

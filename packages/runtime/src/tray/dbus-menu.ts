@@ -1,6 +1,6 @@
 import { Variant } from '@jellybrick/dbus-next';
+import type { Service } from '../session-bus/index.ts';
 import { type NumberedItem, type NumberedMenu, numberMenu } from './menu.ts';
-import type { Service } from './service.ts';
 
 type Properties = Record<string, Variant>;
 type Layout = [number, Properties, Variant[]];

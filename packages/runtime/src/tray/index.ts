@@ -13,9 +13,6 @@ export interface TrayOptions {
   click?: () => void;
 }
 
-/** What answers calls on the session's bus. It loads the library for that. */
-export const loadService = () => import('./service.ts');
-
 /** An icon among the system's own, with a menu; null where the desktop shows none, or not yet. */
 export async function createTray(options: TrayOptions): Promise<Tray | null> {
   if (!hasDisplay()) return null;

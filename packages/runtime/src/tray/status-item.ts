@@ -1,11 +1,10 @@
-import { type EventEmitter, once } from 'node:events';
-import { Message, type MessageBus, sessionBus, type Variant } from '@jellybrick/dbus-next';
+import { Message, type MessageBus, type Variant } from '@jellybrick/dbus-next';
 import { getAppName } from '../application/index.ts';
+import { loadSessionBus, type Service } from '../session-bus/index.ts';
 import type { Tray } from '../types.ts';
 import { menuService } from './dbus-menu.ts';
 import type { TrayOptions } from './index.ts';
 import { readPicture } from './picture.ts';
-import { offer, type Service } from './service.ts';
 
 const itemPath = '/StatusNotifierItem';
 const menuPath = '/Menu';
@@ -15,14 +14,12 @@ let count = 0;
 /** Shows the icon on a Linux desktop; null when the desktop has no place for such icons. */
 export async function showStatusItem(options: TrayOptions): Promise<Tray | null> {
   try {
-    const bus = sessionBus();
-    const events: EventEmitter = bus;
-    await once(events, 'connect');
-    events.on('error', (error) => console.error('The desktop’s message bus failed:', error.message));
+    const { joinSession } = await loadSessionBus();
+    const bus = await joinSession((why) => console.error('The desktop’s message bus failed:', why));
     const ask = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
     const body = [watcher.destination, 'IsStatusNotifierHostRegistered'];
     const answer = await bus.call(new Message({ ...watcher, ...ask, body }));
-    if ((answer?.body[0] as Variant | undefined)?.value) return showItem(bus, options);
+    if ((answer?.body[0] as Variant | undefined)?.value) return await showItem(bus, options);
     bus.disconnect();
   } catch {
     // No desktop, or one without such icons.
@@ -30,7 +27,8 @@ export async function showStatusItem(options: TrayOptions): Promise<Tray | null>
   return null;
 }
 
-function showItem(bus: MessageBus, { images, tooltip, menu: items, click }: TrayOptions): Tray {
+async function showItem(bus: MessageBus, { images, tooltip, menu: items, click }: TrayOptions): Promise<Tray> {
+  const { offer } = await loadSessionBus();
   const pictures = images.map(({ png }) => {
     const { width, height, pixels } = readPicture(png);
     return [width, height, pixels];
@@ -88,12 +86,10 @@ function showItem(bus: MessageBus, { images, tooltip, menu: items, click }: Tray
 
 /** Now, and again whenever the desktop's panel has been started anew and knows of no icons. */
 async function whenHostStarts(bus: MessageBus, job: () => Promise<unknown>): Promise<void> {
-  const daemon = { destination: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus' };
-  const rule = `type='signal',member='NameOwnerChanged',arg0='${watcher.destination}'`;
   bus.on('message', ({ member, body }) => {
     if (member === 'NameOwnerChanged' && body[0] === watcher.destination && body[2]) job().catch(() => {});
   });
-  const match = { interface: daemon.destination, member: 'AddMatch', signature: 's', body: [rule] };
-  await bus.call(new Message({ ...daemon, ...match }));
+  const { hearSignals } = await loadSessionBus();
+  await hearSignals(bus, `member='NameOwnerChanged',arg0='${watcher.destination}'`);
   await job();
 }

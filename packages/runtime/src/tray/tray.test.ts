@@ -1,9 +1,9 @@
 import { deflateSync } from 'node:zlib';
 import { Message, type MessageBus, type Variant } from '@jellybrick/dbus-next';
 import { expect, it, vi } from 'vitest';
+import { offer } from '../session-bus/bus.ts';
 import { menuService } from './dbus-menu.ts';
 import { readPicture } from './picture.ts';
-import { offer } from './service.ts';
 
 it('reads the pixels of a PNG file', () => {
   const part = (name: string, data: Buffer) => {

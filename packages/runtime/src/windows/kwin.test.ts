@@ -1,22 +1,13 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { runInNewContext } from 'node:vm';
-import { Message, sessionBus } from '@jellybrick/dbus-next';
-import { expect, it, onTestFinished, vi } from 'vitest';
-import { needPeer } from '../../../../tests/harness/peers.ts';
-import { offer } from '../tray/service.ts';
+import { Message } from '@jellybrick/dbus-next';
+import { expect, it } from 'vitest';
+import { ownSessionBus } from '../../../../tests/harness/session-bus.ts';
+import { offer } from '../session-bus/bus.ts';
 import { hideOnKwin } from './kwin.ts';
 
 it.runIf(process.platform === 'linux')('has Plasma take a window off the desktop, and bring it back', async (test) => {
-  const daemon = spawn(needPeer(test, 'dbus-daemon'), ['--session', '--nofork', '--print-address']);
-  onTestFinished(() => {
-    vi.unstubAllEnvs();
-    daemon.kill();
-  });
-  const [address] = await once(daemon.stdout, 'data');
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', String(address).trim());
-  const bus = sessionBus();
+  const bus = await ownSessionBus(test);
   const window = { internalId: '{7}', caption: 'Lumivane - mark', minimized: false, skipTaskbar: false };
   const other = { internalId: '{8}', caption: 'Files', minimized: false, skipTaskbar: false };
   const workspace = { windowList: () => [other, window], activeWindow: other };

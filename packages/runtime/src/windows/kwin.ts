@@ -1,25 +1,23 @@
 import { randomUUID } from 'node:crypto';
-import { type EventEmitter, once } from 'node:events';
 import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { windowSystem } from '../browser/index.ts';
-import { loadService } from '../tray/index.ts';
+import { onKde } from '../keychain/index.ts';
+import { loadSessionBus } from '../session-bus/index.ts';
 
 /** Milliseconds for the answer of a script that has run. */
 const PATIENCE = 300;
 
 /** Plasma on Wayland, where no window can bring itself back or to the front, but a script in the window manager can. */
-export const onKwin = (): boolean =>
-  windowSystem() === 'wayland' && Boolean(process.env.XDG_CURRENT_DESKTOP?.includes('KDE'));
+export const onKwin = (): boolean => windowSystem() === 'wayland' && onKde();
 
 /** Gives what the script hands to `tell`; undefined when it tells nothing. */
 async function inKwin(script: string): Promise<string | undefined> {
-  const { Message, sessionBus } = await import('@jellybrick/dbus-next');
-  const { offer } = await loadService();
-  const bus = sessionBus();
-  const events: EventEmitter = bus;
+  const { Message } = await import('@jellybrick/dbus-next');
+  const { joinSession, offer } = await loadSessionBus();
+  const bus = await joinSession();
   const name = `lumivane-${randomUUID()}`;
   const file = join(tmpdir(), `${name}.js`);
   const call = async (path: string, of: string, member: string, ...body: string[]) => {
@@ -27,8 +25,6 @@ async function inKwin(script: string): Promise<string | undefined> {
     return (await bus.call(new Message({ ...order, signature: 's'.repeat(body.length), body })))?.body[0];
   };
   try {
-    await once(events, 'connect');
-    events.on('error', () => {});
     const told = new Promise<string>((resolve) => {
       const tell = (text: string) => {
         resolve(text);

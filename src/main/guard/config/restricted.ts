@@ -5,7 +5,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { hash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ChatMap } from '@lumivane/core/chat-memory';
+import { ChatMap, splitMark } from '@lumivane/core/chat-memory';
 import { codedError } from '@lumivane/core/failures';
 import { isRecord } from '@lumivane/core/formats';
 import { chatFileOf } from '../../chat-list/index.ts';
@@ -56,7 +56,7 @@ function textOf(root: string, sid: string): string {
 onCopyFound(({ root, former, mark }) => {
   const { chats, histories, messages } = memory.current();
   const copied = (sid: string) => {
-    const [chat, ending = ''] = sid.split(/(~\d+)$/);
+    const [chat, ending] = splitMark(sid);
     return ending === former ? [chat + mark] : [];
   };
   const sent = Object.entries(messages).flatMap(([sid, theirs]) =>

@@ -7,6 +7,7 @@ import { sessionOf, splitKey, useChatStore } from '../chat/index.ts';
 
 const PREFIX = 'kq:draft:';
 const RETURNED = 'kq:returned:';
+const placeOf = (key: string): string => PREFIX + nameOnDevice(key);
 
 export interface Kept {
   text: string;
@@ -48,15 +49,15 @@ function isUnbegun(key: string): boolean {
 
 export function keepText(key: string, text: string, id?: string): void {
   try {
-    if (!text.trim()) localStorage.removeItem(PREFIX + nameOnDevice(key));
+    if (!text.trim()) localStorage.removeItem(placeOf(key));
     else
       localStorage.setItem(
-        PREFIX + nameOnDevice(key),
+        placeOf(key),
         JSON.stringify({ text, id, owner: isUnbegun(key) ? lockOfThisPage() : undefined }),
       );
   } catch {
     // A full storage must not bring back an older text later.
-    localStorage.removeItem(PREFIX + nameOnDevice(key));
+    localStorage.removeItem(placeOf(key));
   }
 }
 
@@ -96,13 +97,12 @@ export function dropReturned(all: readonly Returned[]): void {
 
 /** Forgets a typed text that was sent. Gives what another window has typed in its place, and this one has not heard. */
 export function dropSentText(key: string, id?: string): Kept | undefined {
-  const kept = parse(localStorage.getItem(PREFIX + nameOnDevice(key)));
-  if (kept?.id === id) localStorage.removeItem(PREFIX + nameOnDevice(key));
+  const kept = parse(localStorage.getItem(placeOf(key)));
+  if (kept?.id === id) localStorage.removeItem(placeOf(key));
   return kept?.id === id || kept?.owner ? undefined : kept;
 }
 
-export const keptText = (key: string): string | undefined =>
-  parse(localStorage.getItem(PREFIX + nameOnDevice(key)))?.text;
+export const keptText = (key: string): string | undefined => parse(localStorage.getItem(placeOf(key)))?.text;
 
 type Show = (key: string, kept: Kept, former: string) => void;
 
@@ -138,6 +138,6 @@ export async function takeOrphanedText(key: string): Promise<string | undefined>
       (owner === own || !open.has(owner)),
   );
   const [orphan, kept] = orphans.find(([other]) => other === key) ?? orphans[0] ?? [];
-  if (orphan) localStorage.removeItem(PREFIX + nameOnDevice(orphan));
+  if (orphan) localStorage.removeItem(placeOf(orphan));
   return kept?.text;
 }

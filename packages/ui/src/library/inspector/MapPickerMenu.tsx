@@ -4,7 +4,7 @@ import { isInName } from '@lumivane/core/text';
 import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { type MenuItem, PopupMenu } from '../../kit/controls/index.ts';
-import { MOST_AT_A_GLANCE, useSetList } from '../shelf/index.ts';
+import { MOST_AT_A_GLANCE, PlaceFinder, useSetList } from '../shelf/index.ts';
 
 interface MapPickerMenuProps {
   x: number;
@@ -38,18 +38,6 @@ export function MapPickerMenu({ x, y, except, onPick, onClose }: MapPickerMenuPr
     ];
   });
   if (items.length === 0) items.push({ heading: tx('没有别的脑图') });
-  if (sets.length > MOST_AT_A_GLANCE)
-    items.unshift({
-      render: () => (
-        <input
-          className="text-input place-find"
-          type="search"
-          value={text}
-          placeholder={tx('按名字找集合')}
-          aria-label={tx('按名字找集合')}
-          onChange={(event) => setText(event.currentTarget.value)}
-        />
-      ),
-    });
+  if (sets.length > MOST_AT_A_GLANCE) items.unshift({ render: () => <PlaceFinder text={text} onChange={setText} /> });
   return <PopupMenu x={x} y={y} items={items} className="map-picker" label={tx('放进脑图')} onClose={onClose} />;
 }

@@ -19,6 +19,26 @@ interface PlaceListProps<Row extends Place> {
   children: (row: Row) => ReactNode;
 }
 
+interface PlaceFinderProps {
+  text: string;
+  onChange: (text: string) => void;
+  onKeyDown?: (event: KeyboardEvent) => void;
+}
+
+export function PlaceFinder({ text, onChange, onKeyDown }: PlaceFinderProps) {
+  return (
+    <input
+      className="text-input place-find"
+      type="search"
+      value={text}
+      placeholder={tx('按名字找集合')}
+      aria-label={tx('按名字找集合')}
+      onChange={(event) => onChange(event.currentTarget.value)}
+      onKeyDown={onKeyDown}
+    />
+  );
+}
+
 /** The places of that name, each below those that it lies in. */
 export function placesNamed<Row extends Place>(rows: readonly Row[], name: string): { row: Row; isFound: boolean }[] {
   const shown: { row: Row; isFound: boolean }[] = [];
@@ -45,17 +65,7 @@ export function PlaceList<Row extends Place>({ rows, children }: PlaceListProps<
   };
   return (
     <>
-      {rows.length > MOST_AT_A_GLANCE && (
-        <input
-          className="text-input place-find"
-          type="search"
-          value={text}
-          placeholder={tx('按名字找集合')}
-          aria-label={tx('按名字找集合')}
-          onChange={(event) => setText(event.currentTarget.value)}
-          onKeyDown={toFirst}
-        />
-      )}
+      {rows.length > MOST_AT_A_GLANCE && <PlaceFinder text={text} onChange={setText} onKeyDown={toFirst} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
       <div ref={list} className="place-list" onKeyDown={(event) => void moveFocus(event, 'button:not(:disabled)')}>
         {shown.map(({ row, isFound }) => (

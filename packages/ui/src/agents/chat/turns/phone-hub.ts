@@ -38,21 +38,20 @@ function choiceOf(key: string): RemoteKvrChoice | undefined {
   return Object.fromEntries(chosen) as unknown as RemoteKvrChoice;
 }
 
-const UNCONFIRMED = 'kq:unconfirmed:';
+const placeOf = (key: string): string => `kq:unconfirmed:${nameOnDevice(key)}`;
 const MOST_UNCONFIRMED = 20;
 const onTheWay = new Set<string>();
 
 /** What the computer may have or not, with the words of each. */
 function unconfirmedIn(key: string): [command: string, text: string][] {
-  const list = parseJson(localStorage.getItem(UNCONFIRMED + nameOnDevice(key)) ?? '');
+  const list = parseJson(localStorage.getItem(placeOf(key)) ?? '');
   return Array.isArray(list) ? list : [];
 }
 
 function keepUnconfirmed(key: string, list: [command: string, text: string][]): void {
   try {
-    if (list.length > 0)
-      localStorage.setItem(UNCONFIRMED + nameOnDevice(key), JSON.stringify(list.slice(-MOST_UNCONFIRMED)));
-    else localStorage.removeItem(UNCONFIRMED + nameOnDevice(key));
+    if (list.length > 0) localStorage.setItem(placeOf(key), JSON.stringify(list.slice(-MOST_UNCONFIRMED)));
+    else localStorage.removeItem(placeOf(key));
   } catch {
     // Without room for it, it is a new message when it is sent again.
   }

@@ -1,3 +1,4 @@
+import { splitMark } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import { Vault } from '@lumivane/core/library';
 import { create } from 'zustand';
@@ -24,7 +25,7 @@ export const nameOnDevice = (key: string): string => key + useLibraryMark.getSta
 
 /** The key behind such a name; nothing for another library's. */
 export function keyOnDevice(name: string): string | undefined {
-  const [key, mark = ''] = name.split(/(~\d+)$/);
+  const [key, mark] = splitMark(name);
   return mark === useLibraryMark.getState() ? key : undefined;
 }
 

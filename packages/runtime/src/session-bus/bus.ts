@@ -1,4 +1,19 @@
-import { Message, type MessageBus, Variant } from '@jellybrick/dbus-next';
+import { type EventEmitter, once } from 'node:events';
+import { Message, type MessageBus, sessionBus, Variant } from '@jellybrick/dbus-next';
+import { BROKER } from './index.ts';
+
+/** `complain` hears of what goes wrong there later. */
+export async function joinSession(complain: (why: string) => void = () => {}): Promise<MessageBus> {
+  const bus = sessionBus();
+  const events: EventEmitter = bus;
+  await once(events, 'connect');
+  events.on('error', (error) => complain(error.message));
+  return bus;
+}
+
+/** Has the bus pass on signals that fit. */
+export const hearSignals = (bus: MessageBus, which: string): Promise<unknown> =>
+  bus.call(new Message({ ...BROKER, member: 'AddMatch', signature: 's', body: [`type='signal',${which}`] }));
 
 /** What one object offers on the bus: values and functions, each with the signature of what it gives. */
 export interface Service {
