@@ -242,12 +242,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     const { messages, transcript = [] } = readChat();
     const heard = answersIn(transcript);
     const inFile = answersOf(messages);
-    // After a crash the file may have a word that came just after the history was taken.
     for (const [question, text] of inFile)
-      if (
-        heard.has(question) &&
-        !(kinds.includes('process') ? text.startsWith(heard.get(question)!) : text === heard.get(question))
-      )
+      if (heard.has(question) && text !== heard.get(question))
         faults.push(`answer: to ${question} the file has "${text}", the model said "${heard.get(question)}"`);
     for (const { name, ui } of pages())
       for (const [question, text] of answersOf(ui?.sessionOf(KEY).messages ?? []))

@@ -40,7 +40,7 @@ it('keeps apart what the conversations of a library and of its copy know and may
   await openZarize(page);
   await say(page, 'Common words');
   await answered(page, 'Got: Common words');
-  await expect.poll(() => chatIn(one)).toContain('"transcript":');
+  await expect.poll(() => chatIn(one)).toMatch(/"transcript":.*Got: Common words/s);
   cpSync(one, copy, { recursive: true });
   model.reply(command, 'Made in the one');
   await say(page, 'Told to the one');
@@ -74,7 +74,7 @@ it('keeps their sessions apart on Dudor, too', async () => {
   const sent = () => wordsIn(model.requests.at(-1)!.body.messages.map(textOf).join('\n'));
   model.always(({ last }) => `Got: ${last}`);
   await runTurn(page, '.vibe::pi', config, 'Common words');
-  await expect.poll(() => chatIn(one), { timeout: 15_000 }).toContain('"transcript":');
+  await expect.poll(() => chatIn(one), { timeout: 15_000 }).toMatch(/"transcript":.*Got: Common words/s);
   cpSync(one, copy, { recursive: true });
   await runTurn(page, '.vibe::pi', config, 'Told to the one');
   expect(sent()).toEqual(['Common words', 'Told to the one']);

@@ -60,7 +60,10 @@ const configured = new ChatMap<Promise<void>>();
 export function registerTurnRequests(): void {
   // The hub also runs what no prompt has started: a compaction, a goal, a shell that goes on by itself.
   const isRunning = (sid: string) => turnOf(sid) !== undefined || !!corvashIfLoaded()?.isRunning(sid);
-  const historyOf = async (sid: string) => (await withEngine(sid)).transcriptJson(sid);
+  async function historyOf(sid: string) {
+    const { transcriptJson } = await withEngine(sid);
+    return () => transcriptJson(sid);
+  }
   const missedIn = async (sid: string, since = Number.MAX_SAFE_INTEGER) =>
     (await loadCorvash()).kvrHub.catchUp(sid, since);
   const recall = async (file: string, sid: string, isOther: boolean) =>

@@ -27,16 +27,12 @@ wrapHandlers((channel, handler) => {
 });
 registerLibrary();
 registerOpenChats();
-provideAgents({
-  ...{
-    isRunning: () => true,
-    isHeard: () => true,
-    isWithdrawn: () => false,
-    historyOf: async () => null,
-    recall: async () => {},
-  },
+const agents: Parameters<typeof provideAgents>[0] = {
+  ...{ isRunning: () => true, isHeard: () => true, isWithdrawn: () => false },
+  ...{ historyOf: async () => async () => null, recall: async () => {} },
   missedIn: async () => ({ events: [], last: 0, reset: false }),
-});
+};
+provideAgents(agents);
 
 const CHAT = '.vibe/.ai/chats/c.json';
 const KEY = '.vibe::c';
@@ -88,6 +84,34 @@ it('puts the question before its answer also where the file is damaged at that m
   await ask('chat:change', KEY, { number: 0, updated: null, messages });
   await vi.waitFor(() => ask('chat:save', KEY, { number: 0, updated: null }));
   await vi.waitFor(() => expect(textsIn(root)).toEqual(['Hi', 'Why?', 'One']), 10_000);
+});
+
+it('has the file say as much for the model as for people while words pour in', async () => {
+  const root = library();
+  picked[0] = root;
+  await ask('vault:choose');
+  const key = '.vibe::e';
+  let heard = '';
+  const pour = setInterval(() => {
+    heard += 'x';
+    hearAgent(window, key, { type: 'delta', text: 'x' });
+  });
+  provideAgents({
+    ...agents,
+    historyOf: async () => async () => {
+      const history = JSON.stringify([{ role: 'assistant', content: heard }]);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      return [Buffer.from(history)];
+    },
+  });
+  await openAnswer(window, key, question).begin();
+  for (let saves = 0; saves < 5; saves++) {
+    await ask('chat:save', key, 0);
+    const { messages, transcript } = JSON.parse(readFileSync(join(root, '.vibe/.ai/chats/e.json'), 'utf8'));
+    expect(messages.at(-1).text).toBe(transcript[0].content);
+  }
+  clearInterval(pour);
+  provideAgents(agents);
 });
 
 it('refuses a question whose conversation was deleted, and begins that anew after a reset', async () => {

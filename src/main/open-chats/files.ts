@@ -112,8 +112,11 @@ const tellAside = ({ window }: Sender, aside: SetAside): void => {
   if (window) sendTo(window, 'chat:aside', aside);
 };
 
-/** The model's history of a conversation as JSON, null where there is none. Fails where its engine is missing. */
-export type HistoryOf = (key: string) => Promise<Uint8Array[] | null>;
+/**
+ * Resolves when the conversation has all that its model has said, with what then takes the model's history of that same
+ * moment as JSON, null where there is none. Fails where its engine is missing.
+ */
+export type HistoryOf = (key: string) => Promise<() => Promise<Uint8Array[] | null>>;
 
 /** How conversations are read from the library's files and written there. */
 export const chatFiles = (
@@ -126,11 +129,15 @@ export const chatFiles = (
   fileOf: (sender, key) => resolveInVault(chatFileOf(key), sender),
   async write(sender, key, compose, remembers) {
     return writeInVault(sender, chatFileOf(key), async (file) => {
+      const version = await versionAt(file);
+      const takeHistory = remembers ? await historyOf(key).catch(() => undefined) : undefined;
+      // At one moment: after a crash the model shall know what the user has read, and no more.
+      const taken = takeHistory?.().catch(() => undefined);
+      const content = compose(version);
+      const history = await taken;
       // Where it can't be had, the one in the file stays.
-      const history = remembers ? await historyOf(key).catch(() => undefined) : undefined;
       const kept = history === undefined ? await storedHistory(file) : history;
-      const content = compose(await versionAt(file));
-      return content && chatFileText(idOf(key), content, kept);
+      return content && (await versionAt(file)) === version ? chatFileText(idOf(key), content, kept) : null;
     });
   },
   async setAside(sender, key) {

@@ -63,7 +63,7 @@ interface Agents {
 
 let agents: Agents = {
   missedIn: async () => ({ events: [], last: 0, reset: false }),
-  historyOf: async () => null,
+  historyOf: async () => async () => null,
   recall: async () => {},
   isRunning: () => false,
   isHeard: () => false,
@@ -87,10 +87,9 @@ function contentOf(key: string, { fields, messages }: StoredTalk<StoredMessage>)
 
 const talks = createTalks<StoredMessage, Sender>({
   ...chatFiles(async (key) => {
-    const history = await agents.historyOf(key);
-    // The model remembers no word that the conversation lacks.
+    const takeHistory = await agents.historyOf(key);
     await answering.get(key)?.settle().catch(console.warn);
-    return history;
+    return takeHistory;
   }),
   async catchUp(sender, key, { fields, messages }) {
     if (!isLeftOpen(fields, messages.at(-1)?.message)) return null;

@@ -207,8 +207,8 @@ export function transcript(sid: string): TranscriptEntry[] | null {
 }
 
 /**
- * The history in pieces of one JSON list, with the question that is being asked. A long one is encoded in slices, between
- * which the application answers others.
+ * The history of this moment in pieces of one JSON list, with the question that is being asked. A long one is encoded in
+ * slices, between which the application answers others.
  */
 export async function transcriptJson(sid: string): Promise<Uint8Array[] | null> {
   const known = transcript(sid) as Message[] | null;
@@ -219,16 +219,20 @@ export async function transcriptJson(sid: string): Promise<Uint8Array[] | null> 
   const history = withQuestion(known, question);
   if (!history) return null;
   // After a crash the model should know what the user has read.
-  const reply = engineOf(sid)?.openReply?.(sid);
+  const open = engineOf(sid)?.openReply?.(sid);
+  // More of it may come while the history is being encoded.
+  const reply = open && Buffer.from(JSON.stringify(open));
   const pieces: Buffer[] = [];
   let sliceEnd = performance.now() + SLICE_MS;
   // One by one: in a single text, one Chinese character would make all of it twice as wide and slow to encode.
-  for (const entry of reply ? [...history, reply] : history) {
-    pieces.push(Buffer.from((pieces.length > 0 ? ',' : '[') + JSON.stringify(entry)));
+  const comma = () => (pieces.length > 0 ? ',' : '[');
+  for (const entry of history) {
+    pieces.push(Buffer.from(comma() + JSON.stringify(entry)));
     if (performance.now() < sliceEnd) continue;
     await setImmediate();
     sliceEnd = performance.now() + SLICE_MS;
   }
+  if (reply) pieces.push(Buffer.from(comma()), reply);
   return [...pieces, Buffer.from(pieces.length > 0 ? ']' : '[]')];
 }
 
