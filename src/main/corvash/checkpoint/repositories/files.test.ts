@@ -33,6 +33,13 @@ restoresExactly({
     plan: ['M b', 'D new', 'D x/copy'],
     left: /^(data|\.env|old|cert|trace|settings|a$|\.?npm|c\.txt)/,
   },
+  'files of one time that no snapshot holds, of which one is moved, one packed and one copied': {
+    setUp: `init; put .gitignore '*.db'; put a; commit; put one.db; put two.db; put cert.pem 'a secret of some length'
+      touch -d yesterday one.db two.db cert.pem`,
+    turn: 'mv one.db one; gzip -c two.db > two; touch -r two.db two; rm two.db; cp cert.pem c.txt; rm cert.pem; echo more >> c.txt; put new',
+    plan: ['D new'],
+    left: /^(one|two|cert|c\.txt)/,
+  },
   'files, folders and links that swap places': {
     setUp: 'init; put f; put d/x; put e/x; put t/x; put empty; ln -s f l; commit',
     turn: 'rm -r f d e l empty; put f/x; put d; ln -s t e; put l; mkdir empty',

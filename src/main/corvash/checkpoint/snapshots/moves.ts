@@ -94,14 +94,27 @@ function findMoves(gone: Files, taken: Taken[], others: FileMarks[]): Moves {
   const by = { inode: groupBy('inode'), time: groupBy('time'), size: groupBy('size') };
 
   const lost = [...gone.values()].filter(({ size }) => size > 0).length;
+  const goneInodes = new Set([...gone.values()].flatMap(({ inode }) => inode ?? []));
+  const isMoved = ({ inode }: FileMarks) => inode !== undefined && goneInodes.has(inode);
+  const movedInodes = new Set([...marked, ...others].filter(isMoved).map(({ inode }) => inode));
+  const notMoved = [...gone.values()].filter(({ inode }) => inode === undefined || !movedInodes.has(inode));
+
+  /** Where a file that was packed may be, which keeps its time. Many files may have the same. */
+  function packedAt(time: number): { places: Taken[]; isSure: boolean } {
+    const isPacked = (file: FileMarks) => file.time === time && !isMoved(file);
+    const places = (by.time.get(time) ?? []).filter(isPacked);
+    const found = places.length + others.filter(isPacked).length;
+    return { places, isSure: found > 0 && found >= notMoved.filter((file) => file.time === time).length };
+  }
 
   function placesOf(from: string, marks: FileMarks): Taken[] {
-    // A file that is moved stays itself, one that is packed keeps its time.
-    for (const mark of ['inode', 'time'] as const) {
-      if (marks[mark] === undefined) continue;
-      const same = by[mark].get(marks[mark]);
-      if (same || others.some((other) => other[mark] === marks[mark])) return same ?? [];
-    }
+    // A file that is moved stays itself.
+    if (marks.inode !== undefined && movedInodes.has(marks.inode)) return by.inode.get(marks.inode) ?? [];
+    const { places, isSure } = packedAt(marks.time);
+    return isSure ? places : [...new Set([...places, ...copiesOf(from, marks)])];
+  }
+
+  function copiesOf(from: string, marks: FileMarks): Taken[] {
     if (marks.size === 0) return [];
     // A copy has the same size, or about the same once it was edited.
     const sameSize = (by.size.get(marks.size) ?? []).filter(
