@@ -144,7 +144,7 @@ export function createComputer(programs: Programs, seed: number, folder: string,
     windows,
     phones,
     openWindow: () => void main?.program.createWindow(),
-    report: (title: string) => void main?.program.report(KEY, title),
+    report: (title: string, text: string) => void main?.program.report(KEY, title, text),
     isRunning: () => main !== undefined,
     start,
     /** The process ends without a word, and its browser with it. */

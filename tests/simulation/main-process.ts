@@ -14,8 +14,8 @@ export { acceptSocket } from '../../packages/runtime/src/messages/index.ts';
 export { createWindow };
 
 /** A background command has ended. */
-export const report = (sid: string, title: string): void =>
-  sendReport(winOf.get(sid), sid, { type: 'bg_done', title, text: `Ended: ${title}.` });
+export const report = (sid: string, title: string, text: string): void =>
+  sendReport(winOf.get(sid), sid, { type: 'bg_done', title, text });
 
 for (const register of [
   registerWindows,

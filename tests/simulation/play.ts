@@ -66,6 +66,9 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     const shown = pages().filter(({ ui }) => ui);
     return shown[chance(shown.length)] as (Page & { ui: NonNullable<Page['ui']> }) | undefined;
   };
+  /** After Stop a report waits for the next message. */
+  const waitingIn = ({ queued, stopped }: ReturnType<NonNullable<Page['ui']>['sessionOf']>) =>
+    queued.filter(({ auto }) => !auto || !stopped);
   const device = (page: Page) => (page.name.startsWith('window') ? 'computer' : page.name);
 
   const readChat = (name = `${CHAT}.json`) => JSON.parse(readFileSync(join(folder, CHATS, name), 'utf8'));
@@ -177,15 +180,19 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     });
   }
   const reports: string[] = [];
+  const reportOf = (title: string) => `Ended: ${title}.`;
   function report(): void {
     const title = `r${reports.length}`;
     reports.push(title);
     note(`a command reports ${title}`);
-    computer.report(title);
+    computer.report(title, reportOf(title));
   }
   async function killProcess(): Promise<void> {
     note('the process is killed');
     for (const text of rewinds.keys()) if (said().includes(text)) rewinds.set(text, true);
+    // A report that the file does not have as said comes again.
+    const forgotten = reports.filter((title) => !said().includes(title)).map(reportOf);
+    computer.begun.splice(0, Infinity, ...computer.begun.filter((text) => !forgotten.includes(text)));
     if (disk.isFull) for (const text of sent) if (!said().includes(text)) unkept.add(text);
     computer.kill();
     await clock.pass([100, 3000, 30_000][chance(3)]!);
@@ -209,7 +216,7 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   // From here on nothing goes wrong any more, and every card is answered.
   note('calm');
   const isBusy = () =>
-    pages().some(({ ui }) => !ui || ui.sessionOf(KEY).running || ui.sessionOf(KEY).queued.length > 0);
+    pages().some(({ ui }) => !ui || ui.sessionOf(KEY).running || waitingIn(ui.sessionOf(KEY)).length > 0);
   async function calmDown(): Promise<void> {
     for (let tries = 0; tries < 60 && isBusy(); tries++) {
       answer();
@@ -231,8 +238,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
       }
       look(page.ui!.draftOf(KEY).text, device(page));
       if (session.running) faults.push(`runs on: ${page.name} takes the turn for running`);
-      if (session.queued.length > 0)
-        faults.push(`waits on: ${page.name} has ${session.queued.map(({ text }) => text)}`);
+      const waiting = waitingIn(session).map(({ text }) => text);
+      if (waiting.length > 0) faults.push(`waits on: ${page.name} has ${waiting}`);
       const shown = questionsOf(session.messages);
       if (shown.join() !== said().join()) faults.push(`differs: ${page.name} shows ${shown}, the file has ${said()}`);
     }
@@ -282,11 +289,11 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
       faults.push(`lost: ${text} is nowhere`);
   }
-  // After Stop a report waits for the next message, or stands in one that the next request takes along.
+  // After Stop one waits in the file.
   const heard = `${computer.requests.flat()}${JSON.stringify(readChat())}`;
   // One that is on its way ends with the application.
   for (const title of kinds.includes('process') ? [] : reports)
-    if (!heard.includes(`: ${title}.`)) faults.push(`not reported: ${title}`);
+    if (!heard.includes(reportOf(title))) faults.push(`not reported: ${title}`);
   const twice = (all: string[]) => [...new Set(all.filter((each, index) => all.indexOf(each) !== index))];
   for (const questions of computer.requests)
     if (twice(questions).length > 0) faults.push(`heard twice: ${twice(questions)} in one request`);

@@ -10,7 +10,11 @@ import { gate, type Reply, startFakeModel, textOf } from '../../../tests/harness
 import { approvalInfo, rememberFolder } from '../guard/index.ts';
 import { registerAgent } from './index.ts';
 
-const setUp = vi.hoisted(() => ({ waitsFor: undefined as Promise<void> | undefined, server: '' }));
+const setUp = vi.hoisted(() => ({
+  waitsFor: undefined as Promise<void> | undefined,
+  server: '',
+  reports: [] as object[],
+}));
 vi.mock('./tools/index.ts', async (original) => {
   const tools = await original<typeof import('./tools/index.ts')>();
   const makeTools: typeof tools.makeTools = async (...args) => {
@@ -29,7 +33,8 @@ vi.mock('../pi/reply-end.ts', async (original) => {
 vi.mock('../open-chats/index.ts', async (original) => {
   const chats = await original<typeof import('../open-chats/index.ts')>();
   const openAnswer = () => ({ begin: async () => true, stop() {}, settle: async () => {}, withdraw: async () => {} });
-  return { ...chats, openAnswer, hearAgent: chats.leaveToPage, recallHistory: async () => {} };
+  const waitingReports = () => setUp.reports;
+  return { ...chats, openAnswer, waitingReports, hearAgent: chats.leaveToPage, recallHistory: async () => {} };
 });
 
 const model = await startFakeModel();
@@ -51,7 +56,7 @@ const limitSilence = ({ after, end }: Reply, ms: number) =>
   vi.stubEnv('KQ_STREAM_IDLE_MS', String(after || end === 'stall' ? ms : 4000));
 
 afterEach(() => {
-  Object.assign(setUp, { waitsFor: undefined, server: '' });
+  Object.assign(setUp, { waitsFor: undefined, server: '', reports: [] });
   model.always(undefined);
   model.requests.length = 0;
   vi.stubEnv('KQ_STREAM_IDLE_MS', '');
@@ -182,6 +187,32 @@ describe('a turn', () => {
     const ids = model.requests[3].body.messages.flatMap((message) => message.tool_call_id ?? []);
     expect([ids.length, new Set(ids).size, ids.includes('')]).toEqual([4, 4, false]);
     expect(chat.all('tool_end').map(({ id }) => id)).toEqual(expect.arrayContaining(ids));
+  });
+
+  const report = { type: 'bg_done', id: 'r', title: 'Build ended', text: 'Exit code 0' };
+  it('has in its first request what was reported since the last one', async () => {
+    const chat = await openChat();
+    setUp.reports = [report];
+    model.reply('Well.');
+    await chat.say('How did it go?');
+    expect(said(0)).toEqual(['How did it go?', 'Exit code 0']);
+    expect(chat.all('injected')).toMatchObject([{ id: 'r' }]);
+  });
+
+  it.each([
+    [false, [report]],
+    [true, []],
+  ])('has a page begin the next one with a report that came too late (stopped: %s)', async (isStopped, begun) => {
+    const chat = await openChat();
+    const late = gate();
+    model.reply({ after: late, text: 'Done.' });
+    const ended = chat.say('Build');
+    await vi.waitUntil(() => model.requests.length === 1);
+    setUp.reports = [report];
+    if (isStopped) await chat.ask('abort');
+    late.open();
+    await ended;
+    expect(chat.all('bg_done')).toEqual(begun);
   });
 
   it.each([

@@ -220,13 +220,8 @@ describe('a workflow', () => {
       'failed',
     ]);
     expect([chat.has('h.txt'), shell(chat.root, 'git branch --list lumivane/*')]).toEqual([false, `+ ${branches[0]}`]);
-    expect(JSON.parse(chat.reports()[0].text.split('脚本返回：')[1].split('\n\n')[0])).toEqual([
-      'wrote',
-      'ran',
-      'copied',
-      [3],
-      null,
-    ]);
+    const { text } = await soon(() => chat.reports()[0]);
+    expect(JSON.parse(text.split('脚本返回：')[1].split('\n\n')[0])).toEqual(['wrote', 'ran', 'copied', [3], null]);
     expect(await chat.request('workflowStatus', run)).toMatchObject({ state: 'done', counts: { done: 4, failed: 1 } });
   });
 
@@ -256,6 +251,7 @@ describe('a workflow', () => {
     playParts(model, { ...workflow({ resume: run }), b: ['three'] });
     await chat.say('again');
     expect(await chat.finished(1)).toMatchObject({ run, state: 'done', attempts: 2, total: 3 });
-    expect([chat.reports()[0].text.endsWith('one,two,three'), requestsOf('a').length]).toEqual([true, 2]);
+    const { text } = await soon(() => chat.reports()[0]);
+    expect([text.endsWith('one,two,three'), requestsOf('a').length]).toEqual([true, 2]);
   });
 });

@@ -18,6 +18,7 @@ import {
   waitingIn,
 } from '../open-chats/index.ts';
 import { isRestricted } from '../remote/index.ts';
+import { sendLeftReport } from './reports/index.ts';
 import {
   beginTurn,
   busyError,
@@ -98,6 +99,8 @@ export function registerTurnRequests(): void {
       const done = turn.finish();
       if (!loaded.keepsQueue(sid)) giveUpQueue(sender, sid);
       await done;
+      // After Stop it waits for what the user says next.
+      if (!turn.signal.aborted) sendLeftReport(sid);
     } catch (error) {
       // The page answers that one by asking again.
       if (!hasCode(error, 'unseen')) why = refusalOf(error);

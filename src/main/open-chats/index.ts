@@ -7,9 +7,9 @@ import {
   type QueueItem,
   withBranch,
 } from '@lumivane/ai/chat';
-import type { AgentEvent, BranchMessage, CatchUp, ChatPart } from '@lumivane/core/channels';
+import type { AgentEvent, BranchMessage, CatchUp, ChatPart, Report } from '@lumivane/core/channels';
 import { ChatMap } from '@lumivane/core/chat-memory';
-import { createTalks, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
+import { createTalks, isReport, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import { withSource } from '@lumivane/core/i18n';
 import { type AppWindow, allWindows, onApp, type QuitEvent, quit, type Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
@@ -98,7 +98,7 @@ const talks = createTalks<StoredMessage, Sender>({
     const leave = (event: ChatEvent) => {
       if (event.type !== 'done' || !('withheld' in event)) return;
       const { cp, role: _, tools: _none, ...message } = event.withheld as ChatMessage;
-      waiting.giveBack(sender, key, { ...message, id: cp! }).catch(console.warn);
+      waiting.add(sender, key, { ...message, id: cp!, unsaid: true }).catch(console.warn);
     };
     return createAnswers({ ...stored, leave, queued: () => [] }).catchUp({ fields, messages }, missed);
   },
@@ -245,6 +245,18 @@ export function waitingIn(key: string, id: string): Waiting | undefined {
 export const waitingIds = (key: string): string[] => (waiting.list(key) ?? []).map(({ id }) => id);
 
 const nobody: Sender = { window: null, page: 0, load: 0 };
+
+/** Reports from the background that no turn has taken yet. */
+export const waitingReports = (key: string): Report<'bg_done'>[] =>
+  (waiting.list(key) ?? []).flatMap((item) => {
+    const { id, text, send = text } = item;
+    const isWaiting = isReport(item) && !agents.isHeard(key, id);
+    return isWaiting ? { type: 'bg_done', id, title: String(text), text: String(send) } : [];
+  });
+
+/** Has a report wait for the conversation's turns. */
+export const addReport = (key: string, { id, title, text }: Report): Promise<void> =>
+  waiting.add(stayInVault(nobody, libraryOf(key)), key, { id, text: title, send: text, mode: 'steer', auto: true });
 
 /** A conversation as its file will say it, where that lags behind what was said. */
 export async function unsavedChat(key: string) {

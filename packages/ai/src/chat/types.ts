@@ -53,14 +53,12 @@ export interface ToolOutput {
   live?: string;
 }
 
-/** A report from the background, until it has entered the conversation. */
+/** A report from the background that has not entered the conversation, as earlier versions have kept it. */
 export interface Outbox {
   /** Of the message that says it, which is the same whichever page sends it. */
   id?: string;
   text: string;
   display: string;
-  /** How many messages had the same words before it came. */
-  earlier?: number;
 }
 
 export interface SubagentProgress {
@@ -118,8 +116,6 @@ export interface ToolCall {
   sub?: SubagentProgress;
   wf?: WorkflowCard;
   widget?: WidgetRecord;
-  /** Id of the last report that came for it. */
-  reported?: string;
 }
 
 export interface ApprovalCard extends Approval {
@@ -352,7 +348,7 @@ export interface ChatSession extends ChatOptions, FeatureFields, HubFields, Chat
   queued: QueueItem[];
   /** The user has stopped the last turn: until another message or task begins one, reports from the background don't. */
   stopped?: true;
-  /** Reports that are on no card and wait for the user's next message. */
+  /** Where earlier versions have kept reports that are on no card. */
   held?: Outbox[];
   /** Paths that agents changed, newest first. */
   changed?: string[];

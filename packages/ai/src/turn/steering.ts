@@ -17,6 +17,8 @@ export interface Steering {
 /** What is said to an agent while it works. All waiting interjections enter together, follow-ups one by one. */
 export function createSteering(agent: Agent): Steering {
   const queued = new WeakMap<Message, { id: string; mode: SteerMode }>();
+  /** What the run was given and nobody has taken back. */
+  const given = new Set<string>();
   agent.steeringMode = 'all';
 
   /** The agent only shows the queue that comes next, so the follow-ups are seen once the other is empty. */
@@ -35,14 +37,17 @@ export function createSteering(agent: Agent): Steering {
     const stays = (message: Message) => queued.get(message)?.id !== id;
     for (const message of steers.filter(stays)) agent.steer(message);
     for (const message of followUps.filter(stays)) agent.followUp(message);
-    return ![...steers, ...followUps].every(stays);
+    const isRemoved = ![...steers, ...followUps].every(stays);
+    if (isRemoved) given.delete(id);
+    return isRemoved;
   }
 
   return {
     add(id, message, mode) {
       if (!agent.state.isStreaming || agent.signal?.aborted) return false;
-      // A follow-up that becomes an interjection comes a second time.
-      remove(id);
+      // A follow-up that becomes an interjection comes a second time, and several pages may bring the same message.
+      if (!remove(id) && given.has(id)) return true;
+      given.add(id);
       queued.set(message, { id, mode });
       agent[mode](message);
       return true;
@@ -50,6 +55,9 @@ export function createSteering(agent: Agent): Steering {
     pending: () => agent.peekQueuedMessages().some((message) => queued.get(message)?.mode === 'steer'),
     injected: (message) => queued.get(message)?.id,
     remove,
-    clear: () => agent.clearAllQueues(),
+    clear() {
+      given.clear();
+      agent.clearAllQueues();
+    },
   };
 }

@@ -14,4 +14,4 @@ export { type QueueChange, queueChange, type Waiting, withQueueChange } from './
 export { holdsAll, isSameTalk } from './same-talk.ts';
 export { createTalks, type StoredTalk, type TalkPorts, type TalkState, TURN_FIELDS } from './talks.ts';
 export type * from './told.ts';
-export { createWaitingLists, type MessagePlace, THIS_COMPUTER, type WaitingPorts } from './waiting-lists.ts';
+export { createWaitingLists, isReport, type MessagePlace, THIS_COMPUTER, type WaitingPorts } from './waiting-lists.ts';

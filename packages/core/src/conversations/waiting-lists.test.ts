@@ -37,8 +37,12 @@ it('gives what a crash has left to who wrote it, and to this computer where that
   expect(await shown(THIS_COMPUTER)).toEqual([
     ['own', true],
     ['of a phone that was removed', true],
+    ['report', false],
   ]);
-  expect(await shown('phone')).toEqual([['of a phone', true]]);
+  expect(await shown('phone')).toEqual([
+    ['of a phone', true],
+    ['report', false],
+  ]);
 });
 
 it('keeps an outside shell’s queue for all, also through a new start', async () => {
@@ -53,7 +57,10 @@ it('gives a message back once, whatever the file says after a crash', async () =
   expect(await lists.takeBack(THIS_COMPUTER, 'chat', ['own', 'of a phone'])).toEqual(['own']);
   expect(await lists.takeBack(THIS_COMPUTER, 'chat', ['own'])).toEqual([]);
   const next = begin(undefined, boxes);
-  expect(await next.shown(THIS_COMPUTER)).toEqual([['of a phone that was removed', true]]);
+  expect(await next.shown(THIS_COMPUTER)).toEqual([
+    ['of a phone that was removed', true],
+    ['report', false],
+  ]);
   const places = (device: string) => next.lists.whereIs(device, 'chat', ['own', 'of a phone', 'never arrived']);
   expect([await places(THIS_COMPUTER), await places('phone')]).toEqual([
     ['own', 'waiting', 'unknown'],

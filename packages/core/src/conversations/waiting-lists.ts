@@ -50,6 +50,8 @@ interface Queue {
 
 const isOnHub = ({ fields }: TalkAtRest): boolean => fields.engine === 'harness';
 const asUnsaid = (item: Waiting): Waiting => ({ ...item, unsaid: true });
+/** It waits until a turn takes it, however many end before. Whoever sends other automatic messages sends them again. */
+export const isReport = ({ auto, writer }: Pick<Waiting, 'auto' | 'writer'>): boolean => auto === true && !writer;
 const isSaid = ({ messages }: TalkAtRest, id: string): boolean => messages.some(({ cp }) => cp === id);
 
 /**
@@ -72,11 +74,12 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
     // Something else may have written the file since.
     const known = since === talk.since || isRunning(key) ? items : [];
     const { queued } = talk.fields;
-    const stored = (Array.isArray(queued) ? (queued as Waiting[]) : []).filter(({ id, auto }) => {
-      const isElsewhere = left.has(id) || boxes.has(id) || isSaid(talk, id) || known.some((item) => item.id === id);
-      return !isElsewhere && (isOnHub(talk) || !auto);
+    const stored = (Array.isArray(queued) ? (queued as Waiting[]) : []).filter((item) => {
+      const { id, auto } = item;
+      const isElsewhere = left.has(id) || boxes.has(id) || isSaid(talk, id) || known.some((each) => each.id === id);
+      return !isElsewhere && (isOnHub(talk) || !auto || isReport(item));
     });
-    const added = isOnHub(talk) ? stored : stored.map(asUnsaid);
+    const added = isOnHub(talk) ? stored : stored.map((item) => (isReport(item) ? item : asUnsaid(item)));
     queues.set(key, { items: [...known, ...added], left, since: talk.since });
     tell(key);
   }
@@ -155,10 +158,10 @@ export function createWaitingLists<Asker>(ports: WaitingPorts<Asker>) {
       return taken;
     },
 
-    /** For a message that was taken out of the conversation again, since nobody has got it. */
-    async giveBack(asker: Asker, key: string, item: Waiting): Promise<void> {
+    /** For what no page has said: a report, or a message that was taken out of the conversation as `unsaid`. */
+    async add(asker: Asker, key: string, item: Waiting): Promise<void> {
       await withList(asker, key, (queue) => {
-        queue.items = [...queue.items, asUnsaid(item)];
+        queue.items = [...queue.items, item];
       });
       tell(key);
       save(asker, key);

@@ -22,7 +22,8 @@ function isAnswered({ messages, transcript }: JsonRecord): boolean {
 }
 
 /** An outside program keeps a history of its own, which would hold one side only; a waiting message has no place. */
-const isPlain = ({ harness, queued }: JsonRecord) => !harness && !(Array.isArray(queued) && queued.length > 0);
+const isPlain = ({ harness, queued }: JsonRecord) =>
+  !harness && !(Array.isArray(queued) && queued.some((item) => !isRecord(item) || !item.auto));
 
 /**
  * A conversation that went on on two devices: first what was said on the one that rested earlier, then the rest. Null

@@ -9,6 +9,7 @@ import { tx } from '@lumivane/core/i18n';
 import { alog, asInTurn, configs, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
 import { repairHistory, safeImage } from '../../images/index.ts';
 import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
+import { waitingReports } from '../../open-chats/index.ts';
 import { watchProject } from '../../project-files/index.ts';
 import { prepareInterjection } from '../interjections/index.ts';
 import { ctxCapOf, stageTools } from '../music/index.ts';
@@ -120,6 +121,7 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   }
   await run(turn, loop, messages, () => {
     for (const said of followUps) loop.steer(said.interjection.id, said.message, 'followUp');
+    for (const { id, text } of waitingReports(sid)) loop.steer(id, userMessage(text, [], { turn: id }), 'steer');
   });
 }
 

@@ -2,7 +2,7 @@
 
 import { type ChatEvent, type ChatMessage, createAnswers, failure, mendChat, type QueueItem } from '@lumivane/ai/chat';
 import { type Message, userMessage, withQuestion } from '@lumivane/ai/messages';
-import type { Approval, CatchUp, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
+import type { Approval, CatchUp, Decision, PendingApproval, PromptOptions, Report } from '@lumivane/core/channels';
 import {
   createTalks,
   createWaitingLists,
@@ -124,6 +124,10 @@ const reading = {
   keep: (message: unknown) => copyOf(message) as Placed & object,
 };
 
+const reportItem = ({ id, title, text }: Report): Waiting => {
+  return { id, text: title, send: text, mode: 'steer', auto: true };
+};
+
 /** Puts what agents do into the conversation, and leaves to one page what only a page can do. */
 function fakeAnswers(
   pages: ReadonlySet<Handlers>,
@@ -165,6 +169,7 @@ function fakeAnswers(
     async hear(...events: ChatEvent[]): Promise<void> {
       const giveUp = ({ fields }: { fields: Fields }) => fields.engine !== 'harness' && queues.giveUp({}, KEY);
       for (const event of events) {
+        if (event.type === 'sub_done' || event.type === 'bg_done') await queues.add({}, KEY, reportItem(event));
         answers.hear(note(event));
         if (event.type === 'done')
           talks()

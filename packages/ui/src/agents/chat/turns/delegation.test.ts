@@ -44,31 +44,11 @@ it('takes a report once however often it comes, also when an earlier one had the
   const host = withSubagent({ role: 'user', text: 'Count', sent: 'Twelve.', auto: true, tools: [] });
   const page = await host.openChat();
   await page.emit(REPORT, REPORT);
-  await vi.waitUntil(() => host.agent.reportSaved.mock.calls.length === 2);
+  await vi.waitUntil(() => host.state.running);
+  await page.emit({ type: 'done' });
+  await vi.waitUntil(() => host.agent.reportSaved.mock.calls.length === 3);
   expect(page.session().queued).toEqual([]);
   expect(host.agent.prompt).toHaveBeenCalledTimes(1);
-});
-
-it('sends a report that a stopped turn dropped along with the next message', async () => {
-  const host = withSubagent();
-  const page = await host.openChat();
-  const turn = async (text: string, meanwhile?: () => Promise<unknown>) => {
-    const asked = host.agent.prompt.mock.calls.length;
-    const ended = page.sendTurn(KEY, text);
-    await vi.waitUntil(() => host.agent.prompt.mock.calls.length > asked);
-    await meanwhile?.();
-    await page.emit({ type: 'delta', text: 'Yes' }, { type: 'done' });
-    await ended;
-  };
-  await turn('first', async () => {
-    host.agent.steer.mockResolvedValue(true);
-    await page.emit(REPORT);
-    await vi.waitUntil(() => host.agent.reportSaved.mock.calls.length > 0);
-    await page.stopTurn(KEY);
-  });
-  await turn('second');
-  await turn('third');
-  expect(host.agent.prompt.mock.calls.map((call) => call[1])).toEqual(['first', 'Twelve.\n\nsecond', 'third']);
 });
 
 it('shows a run that this computer does not know as interrupted', async () => {

@@ -1,12 +1,16 @@
 import { endedSub, interruptedText, withSummary } from '@lumivane/ai/chat';
 import type { Report, WorkflowStatus } from '@lumivane/core/channels';
+import { isReport } from '@lumivane/core/conversations';
+import { newId } from '@lumivane/core/formats';
 import { mt, tx } from '@lumivane/core/i18n';
+import { mayDo } from '../../../frame/app/index.ts';
 import {
+  type ChatMessage,
   isHubChat,
-  joinParagraphs,
   type Outbox,
   patchSession,
   platform,
+  type QueueItem,
   sessionOf,
   type ToolCall,
   useApprovalList,
@@ -16,109 +20,62 @@ import {
 } from '../state/index.ts';
 import { onStep } from './apply.ts';
 import { settleApproval } from './cards.ts';
-import { onChatLoaded, onChatRewound, onTurnEnd, registerSendContext, runHooks } from './hooks.ts';
+import { onChatLoaded, onChatRewound, runHooks } from './hooks.ts';
 import { setChatOptions } from './options.ts';
-import { holdReport, timesHeard } from './queue.ts';
-import { saveChat } from './save.ts';
 import { sendTurn } from './send.ts';
-
-// A report stays on its card until the conversation has it, so that no reload, stop or failed turn loses it.
-
-/** Those that are on their way as messages of their own. */
-const sending = new Set<string>();
+import { isWaiting } from './waiting.ts';
 
 const callsOf = (key: string): ToolCall[] => sessionOf(key).messages.flatMap(({ tools }) => tools);
 
-const outboxOf = ({ wf, sub }: ToolCall) => (wf ?? sub)?.outbox;
-
-const withOutbox = (call: ToolCall, outbox?: Outbox): ToolCall =>
-  call.wf ? { ...call, wf: { ...call.wf, outbox } } : { ...call, sub: { tools: [], ...call.sub, outbox } };
-
-const hasArrived = (key: string, { text, earlier = 0 }: Outbox): boolean => timesHeard(key, text) > earlier;
-
-function undelivered(key: string): Outbox[] {
-  const { side, sideBase = 0, messages, queued, held = [] } = sessionOf(key);
-  const isOnItsWay = ({ text }: Outbox) => sending.has(text) || queued.some(({ send }) => send === text);
-  // The reports that a side chat copied from its parent are the parent's to deliver.
-  const onCards = messages
-    .slice(side ? sideBase : 0)
-    .flatMap(({ tools }) => tools.flatMap((call) => outboxOf(call) ?? []));
-  return [...onCards, ...held].filter((outbox) => !hasArrived(key, outbox) && !isOnItsWay(outbox));
-}
-
-function changeCall(key: string, call: ToolCall, changed: ToolCall): void {
-  const messages = sessionOf(key).messages.map((message) =>
-    message.tools.includes(call)
-      ? { ...message, tools: message.tools.with(message.tools.indexOf(call), changed) }
-      : message,
-  );
-  patchSession(key, { messages });
-}
-
-const isSaid = (key: string, id?: string): boolean => sessionOf(key).messages.some(({ cp }) => cp === id);
-
-async function sendReport(key: string, { id, text, display }: Outbox): Promise<void> {
-  sending.add(text);
-  // After a turn that failed it is a new message.
-  const message = isSaid(key, id) ? {} : { id };
-  await sendTurn(key, text, { ...message, display, auto: true }).finally(() => sending.delete(text));
-}
-
-/** For a report that has no card to wait on. */
-async function sayReport(key: string, outbox: Outbox): Promise<void> {
-  const { id, text, display } = outbox;
-  const isThere = () => isSaid(key, id) || sessionOf(key).queued.some((item) => item.id === id);
-  // Another page may begin a turn in the same moment.
-  while (!isThere()) {
-    await sendReport(key, outbox);
-    if (!sessionOf(key).running) break;
-  }
-  const hasFailed = sessionOf(key).messages.some(({ cp, unsent }) => cp === id && unsent);
-  if (hasFailed || !isThere()) holdReport(key, text, display);
-}
-
-/** Forgets the reports that have entered the conversation. */
-function clearDelivered(key: string): void {
-  for (const call of callsOf(key)) {
-    const outbox = outboxOf(call);
-    if (outbox && hasArrived(key, outbox)) changeCall(key, call, withOutbox(call));
-  }
-  const { held } = sessionOf(key);
-  const left = held?.filter((outbox) => !hasArrived(key, outbox)) ?? [];
-  if (held && left.length < held.length) patchSession(key, { held: left.length > 0 ? left : undefined });
-}
-
-/** For a conversation that was read from its file. One turn takes them all. */
-function resendReports(key: string): void {
-  clearDelivered(key);
-  const waiting = undelivered(key);
-  for (const outbox of sessionOf(key).running ? waiting : waiting.slice(0, 1)) void sendReport(key, outbox);
-}
-
-/** What a stopped or failed turn has dropped starts no turn by itself, but goes along with the next message. */
-const missedReports = (key: string): string | undefined =>
-  joinParagraphs(...undelivered(key).map(({ text }) => text)) || undefined;
-
 /** The page may have missed the subagent's end, and have taken it for interrupted. */
 function asFinished(call: ToolCall): ToolCall {
-  if (call.wf || !call.sub) return call;
+  if (!call.sub) return call;
   const { error, ...sub } = endedSub(call.sub);
   return { ...call, sub: { ...sub, copy: undefined, ...(error !== interruptedText() && { error }) } };
 }
 
-/** Resolves when the conversation has the report on the disk. It may come to several pages, one after another. */
+/** Has a turn take a report, which waits in the queue until one does. It may come to several pages, one after another. */
 async function deliverReport(key: string, { id, parent, title, text }: Report): Promise<void> {
-  const calls = callsOf(key);
-  const started = calls.findLast((call) => call.id === parent);
-  // A resumed run goes on with the card of its first attempt.
-  const call = calls.find(({ wf }) => wf?.run !== undefined && wf.run === started?.args?.resume) ?? started;
-  const outbox = { id, text, display: title, earlier: timesHeard(key, text) };
-  if (!call) await sayReport(key, outbox);
-  else if (call.reported !== id) {
-    changeCall(key, call, { ...withOutbox(asFinished(call), outbox), reported: id });
-    void sendReport(key, outbox);
-  }
-  if (!(await saveChat(key))) throw new Error('The report is not saved');
+  if (parent) patchSession(key, { messages: withToolCall(sessionOf(key).messages, parent, asFinished) });
+  if (isWaiting(key, id)) await sendTurn(key, text, { id, display: title, auto: true });
+}
+
+function withoutOutboxes(message: ChatMessage): ChatMessage {
+  if (!message.tools.some(({ wf, sub }) => wf?.outbox ?? sub?.outbox)) return message;
+  const tools = message.tools.map(({ wf, sub, ...call }) => ({
+    ...call,
+    ...(wf && { wf: { ...wf, outbox: undefined } }),
+    ...(sub && { sub: { ...sub, outbox: undefined } }),
+  }));
+  return { ...message, tools };
+}
+
+/** Earlier versions have kept reports on the cards of their work, or beside the messages. */
+function queueEarlierReports(key: string): void {
+  const { held = [], messages, queued, side, sideBase = 0 } = sessionOf(key);
+  // Those that a side chat copied from its parent are the parent's to deliver.
+  const calls = messages.slice(side ? sideBase : 0).flatMap(({ tools }) => tools);
+  const onCards = calls.flatMap(({ id, wf, sub }) => {
+    const { outbox } = wf ?? sub ?? {};
+    return outbox ? { id, ...outbox } : [];
+  });
+  const isHeard = ({ text }: Outbox) => messages.some(({ role, sent }) => role === 'user' && sent?.includes(text));
+  const reports = [...onCards, ...held].filter((outbox) => !isHeard(outbox));
+  const items = reports.map(({ id = newId(), text: send, display: text }): QueueItem => {
+    return { id, text, send, mode: 'steer', auto: true };
+  });
+  if (onCards.length + held.length === 0) return;
+  patchSession(key, { held: undefined, messages: messages.map(withoutOutboxes), queued: [...queued, ...items] });
+}
+
+/** For a conversation that was read from its file. One turn takes them all. */
+function sendWaitingReport(key: string): void {
+  queueEarlierReports(key);
+  const { queued, running } = sessionOf(key);
+  const report = queued.find(isReport);
+  if (!report || running || !mayDo('operate')) return;
+  const { id, text: display, send = display } = report;
+  void sendTurn(key, send, { id, display, auto: true });
 }
 
 const MAX_AUTOMATIC_ATTEMPTS = 3;
@@ -228,11 +185,9 @@ async function stopOrphans(key: string): Promise<void> {
 }
 
 export function followDelegations(): void {
-  const refreshes = [refreshSubagents, refreshWorkflows, resendReports];
+  const refreshes = [refreshSubagents, refreshWorkflows, sendWaitingReport];
   for (const refresh of refreshes) onChatLoaded(refresh);
   onChatRewound(stopOrphans);
-  onTurnEnd(clearDelivered);
-  registerSendContext(missedReports);
   for (const [key, { loaded }] of Object.entries(useChatStore.getState().sessions))
     if (loaded) void runHooks(refreshes, key);
 }

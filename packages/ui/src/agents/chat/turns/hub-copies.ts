@@ -87,8 +87,7 @@ export function copyOf({ kvrCp, kvrHead, ...message }: ChatMessage, forked: bool
   // A transfer is undone, and its text handed over, only where it was made.
   const card = message.transfer?.card;
   if (card) message.transfer = { card: { ...card, id: undefined } };
-  const tools = message.tools.map((call) => (call.wf ? { ...call, wf: { ...call.wf, outbox: undefined } } : call));
-  return closeAnswer({ ...message, tools, ...(forked && kvrHead && { kvrHead }), ...(hasCps && kvrCp && { kvrCp }) });
+  return closeAnswer({ ...message, ...(forked && kvrHead && { kvrHead }), ...(hasCps && kvrCp && { kvrCp }) });
 }
 
 function branchTitle(title = ''): string {

@@ -41,7 +41,7 @@ const rested = new WeakMap<ChatSession, number>();
 
 const hasWorkUnderWay = ({ tools, approvals, asks }: ChatMessage): boolean =>
   [...(approvals ?? []), ...(asks ?? [])].some(({ status }) => status === 'wait') ||
-  tools.some(({ sub, wf }) => sub?.running || sub?.outbox || (wf && (!wf.endedAt || wf.outbox)));
+  tools.some(({ sub, wf }) => sub?.running || (wf && !wf.endedAt));
 
 function mayGo(key: string, session: ChatSession): boolean {
   const { loaded, created, queued, messages } = session;

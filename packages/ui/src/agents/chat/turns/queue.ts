@@ -1,4 +1,5 @@
 import type { SteerMode } from '@lumivane/core/channels';
+import { isReport } from '@lumivane/core/conversations';
 import { hasCode } from '@lumivane/core/failures';
 import { newId } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
@@ -20,23 +21,10 @@ import { presentQueue, queueTold, takeOff, tellOfReturn } from './waiting.ts';
 
 // What waits for the running turn, and its way back into the composer.
 
-/** How often the model has got a report with these words. */
-export const timesHeard = (key: string, text: string): number =>
-  sessionOf(key).messages.filter(({ role, sent, unsent }) => role === 'user' && !unsent && sent?.includes(text)).length;
-
-/** Keeps a report from the background for the user's next message, unless its own card does. */
-export function holdReport(key: string, text: string, display: string): void {
-  const { held = [], messages } = sessionOf(key);
-  const outboxes = messages.flatMap(({ tools }) => tools.flatMap(({ wf, sub }) => (wf ?? sub)?.outbox ?? []));
-  if ([...held, ...outboxes].some((outbox) => outbox.text === text)) return;
-  patchSession(key, { held: [...held, { id: newId(), text, display, earlier: timesHeard(key, text) }] });
-}
-
-/** What still waits when a turn has ended goes back to who wrote it, and reports with the user's next message. */
+/** What still waits when a turn has ended goes back to who wrote it. Reports go on waiting. */
 export async function giveUpQueue(key: string): Promise<void> {
-  const reports = sessionOf(key).queued.filter(({ auto }) => auto);
-  const own = await takeOff(key, reports);
-  for (const { auto, text, send = text } of own) if (auto === true) holdReport(key, send, text);
+  const automatic = sessionOf(key).queued.filter((item) => item.auto && !isReport(item));
+  await takeOff(key, automatic);
   // The main process knows the end of each turn that it has begun.
   if (sessionOf(key).queued.length > 0) await presentQueue(key);
 }
@@ -115,10 +103,11 @@ export async function enqueue(key: string, text: string, options: QueueOptions):
   await queueTold(key);
 
   if (await handOver(key, item.id)) return true;
-  // Nobody sits at the composer to send a phone's message again: it keeps its place.
   const unused = queuedItem(key, item.id);
-  if (unused && auto) await takeOff(key, [unused]);
-  else if (unused && !relayed && (await takeBack(key, [unused])).length > 0) tellOfReturn(key);
+  // Nobody sits at the composer to send a phone's message again: it keeps its place.
+  if (!unused || isReport(unused) || (relayed && !auto)) return false;
+  if (auto) await takeOff(key, [unused]);
+  else if ((await takeBack(key, [unused])).length > 0) tellOfReturn(key);
   return false;
 }
 

@@ -1,3 +1,4 @@
+import { isReport } from '@lumivane/core/conversations';
 import { hasCode } from '@lumivane/core/failures';
 import { mt, tx } from '@lumivane/core/i18n';
 import { useAppStore } from '../../../frame/app/index.ts';
@@ -26,7 +27,7 @@ import { sendContexts } from './hooks.ts';
 import { takeFromShell } from './hub.ts';
 import { loadChat } from './load.ts';
 import { changeHubQueue, isOnPhoneHub, sendToHub } from './phone-hub.ts';
-import { enqueue, followOn, holdReport, type QueueOptions } from './queue.ts';
+import { enqueue, followOn, type QueueOptions } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';
 import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages, withoutQuestion } from './sent.ts';
@@ -53,7 +54,8 @@ async function refuse(key: string, turn: Turn, question: ChatMessage, failure: u
   const isLive = liveTurn(key) === turn;
   if (isLive && isThere && !isKnown) return followEnd(key);
   if (isLive) forgetTurn(key, turn);
-  if (isThere || isKnown || !loaded) return;
+  // A report waits on.
+  if (isThere || isKnown || !loaded || isReport(question)) return;
   if (!question.auto) returnToComposer(key, question, sentImages.get(question.cp!));
   toastError(failure);
 }
@@ -159,12 +161,7 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
     await sendToHub(key, joinParagraphs(context, text), options, session.running ? mode : undefined);
     return;
   }
-  if (!session.running && session.stopped && options.auto === true) {
-    const { display = text } = options;
-    holdReport(key, text, display);
-    toast(display);
-    return;
-  }
+  if (!session.running && session.stopped && isReport(options)) return toast(options.display ?? text);
   if (!session.running) {
     const lines = [...sendContexts].map((line) => line(key, session));
     const context = joinParagraphs(...lines, options.context);
@@ -179,8 +176,10 @@ export async function sendTurn(key: string, text: string, options: QueueOptions 
   if ((await enqueue(key, text, options)) || !(auto || relayed)) return;
   // Nobody waits at the composer to send an automatic message again.
   await turn?.ended.promise;
-  const isQueued = () => sessionOf(key).queued.some(({ id }) => id === relayed?.id);
-  if (relayed && (turn?.stopped || !isQueued())) return;
+  const id = relayed?.id ?? options.id;
+  // Another page may have brought it into a turn.
+  if (id && !sessionOf(key).queued.some((item) => item.id === id)) return;
+  if (relayed && turn?.stopped) return;
   if (turn || !sessionOf(key).running) await sendTurn(key, text, options);
 }
 

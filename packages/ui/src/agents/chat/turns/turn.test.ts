@@ -225,25 +225,16 @@ it('sends the report of a background command that just missed the turn as a turn
   expect(page.session().restore).toBeUndefined();
 });
 
-it.each([undefined, 'schedule'] as const)(
-  'begins nothing after Stop: what ends in the background goes along with the next message (%s)',
-  async (auto) => {
-    const { host, page, ended } = await running();
-    await page.stopTurn(KEY);
-    await page.emit(done);
-    await ended;
-    await page.emit(report);
-    await vi.waitUntil(() => page.toast() === 'Build ended');
-    expect(host.agent.prompt).toHaveBeenCalledTimes(1);
-
-    const next = page.sendTurn(KEY, 'three', { auto });
-    await vi.waitUntil(() => host.agent.prompt.mock.calls.length === 2);
-    expect(host.agent.prompt.mock.lastCall?.[1]).toMatch(/Exit code 0[\s\S]*three/);
-    await page.emit(delta('third'), done);
-    await next;
-    expect([page.session().held, page.session().stopped]).toEqual([undefined, undefined]);
-  },
-);
+it('begins nothing after Stop: what ends in the background waits for the next message', async () => {
+  const { host, page, ended } = await running();
+  await page.stopTurn(KEY);
+  await page.emit(done);
+  await ended;
+  await page.emit(report);
+  await vi.waitUntil(() => page.toast() === 'Build ended');
+  expect(host.agent.prompt).toHaveBeenCalledTimes(1);
+  expect(page.session().queued).toMatchObject([{ id: 'r', send: 'Exit code 0' }]);
+});
 
 it.each([
   [undefined, '修复登录'],
