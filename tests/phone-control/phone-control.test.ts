@@ -66,14 +66,14 @@ it('finds a chat, reads it and sends one message; the next time it goes the same
   // Another text, the same way. The model is asked only once all is done.
   const asked = model.requests.length;
   await newChat(page);
+  model.reply(({ last }) => `已经发送。${last.includes('手机已经先动手了')}`);
   await say(page, REQUEST.replace('我晚点到', '今天不来了'));
   await answer(page, '让 AI 读取、操作「信使」', '这个 App 都允许');
   await page.getByText('照上次的路走').waitFor();
   expect(await answer(page, SENDING, '允许')).toContain('今天不来了');
-  await expect.poll(() => phone.sent('项目组')).toEqual(['我晚点到', '今天不来了']);
-  expect(model.requests).toHaveLength(asked);
-  model.reply(({ last }) => `已经发送。${last.includes('手机已经先动手了')}`);
   await answered(page, '已经发送。true');
+  expect(await phone.sent('项目组')).toEqual(['我晚点到', '今天不来了']);
+  expect(model.requests).toHaveLength(asked + 1);
 
   // The app has another face by now: the model takes over where the way ends.
   await (await phone.page('messenger')).evaluate(() => {
