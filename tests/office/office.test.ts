@@ -239,6 +239,24 @@ it('follows the links and contents of a book, and runs nothing in it', async () 
   expect(await page.title()).not.toBe('hit');
 });
 
+it('gets to where a link leads also when the book is replaced on the way', async () => {
+  const book = changed('ferry.epub', {
+    'OEBPS/sections/section0002.xhtml': (page) =>
+      page.replace(/<body[^>]*>/, '$&<p><a href="section0003.xhtml#end">To the end</a></p>'),
+    'OEBPS/sections/section0003.xhtml': (page) => page.replace('</body>', '<p id="end">The end</p></body>'),
+  });
+  const { page, sandbox } = await startWith({ 'ferry.epub': book });
+  await openSource(page, 'ferry');
+  const link = page.getByRole('link', { name: 'To the end' });
+  const former = await link.elementHandle();
+  sandbox.write({ 'data/Library/Books/sources/ferry.epub': book });
+  // Its new text then comes in the middle of the way.
+  await page.waitForTimeout(200);
+  await link.click();
+  await soon(() => former!.evaluate((element) => element.isConnected)).toBe(false);
+  await soon(() => boxInSight(page, 'The end')).not.toBeNull();
+});
+
 it('turns the pages of a book, two at a time where there is room, and keeps the place', async () => {
   const sandbox = createSandbox();
   sandbox.write({ 'ferry.epub': fixture('ferry.epub') });

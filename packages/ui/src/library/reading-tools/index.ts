@@ -10,6 +10,7 @@ export { type SourceAnchor, sourceAnchors } from './excerpt/source-anchors.ts';
 export { BELOW_FINGERS, followTouchSelection, isTouched } from './excerpt/touch-selection.ts';
 export { writeNote } from './excerpt/write-note.ts';
 export { revealAcross } from './reveal-across.ts';
+export { endsWay, isScrolledTo, type ScrollAim } from './scroll-aim.ts';
 export { useScrollRest } from './scroll-rest.ts';
 export { useSearchKey } from './search-key.ts';
 export { markRanges } from './text/marks.ts';

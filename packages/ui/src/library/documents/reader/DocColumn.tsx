@@ -11,7 +11,7 @@ import { openDocSelectionPopup } from './excerpts.ts';
 import { useHighlights } from './highlights.ts';
 import { PageTurner } from './PageTurner.tsx';
 import { type DocReading, useDocState, useReading } from './reader.ts';
-import { lookAround, restorePlace } from './scrolling.ts';
+import { endScroll, lookAround, restorePlace } from './scrolling.ts';
 import { selectLongText } from './select-all.ts';
 import { showDocument } from './show-document.ts';
 
@@ -136,8 +136,15 @@ function useView(reading: DocReading): void {
         openDocSelectionPopup(reading, selection);
     };
     const pressed = () => window.addEventListener('pointerup', released, { once: true });
-    view.addEventListener('scroll', scrolled, { passive: true });
-    view.addEventListener('pointerdown', pressed);
+    const end = new AbortController();
+    const options = { passive: true, signal: end.signal };
+    const interrupted = () => {
+      reading.aim = undefined;
+    };
+    for (const event of ['wheel', 'pointerdown', 'keydown']) view.addEventListener(event, interrupted, options);
+    view.addEventListener('scrollend', () => endScroll(reading), options);
+    view.addEventListener('scroll', scrolled, options);
+    view.addEventListener('pointerdown', pressed, options);
     const resized = new ResizeObserver(() => {
       // When only pictures arrive, the browser itself keeps what is read in its place.
       if (text.clientWidth !== reading.width) restorePlace(reading);
@@ -155,8 +162,7 @@ function useView(reading: DocReading): void {
       withdraw: () => reading.store.setState({ selectionPopup: null }),
     });
     return () => {
-      view.removeEventListener('scroll', scrolled);
-      view.removeEventListener('pointerdown', pressed);
+      end.abort();
       window.removeEventListener('pointerup', released);
       cancelAnimationFrame(waiting);
       resized.disconnect();

@@ -1,6 +1,6 @@
 import { createContext, createRef, type RefObject, useContext } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
-import type { DrawerTab, PopupPlace } from '../../reading-tools/index.ts';
+import type { DrawerTab, PopupPlace, ScrollAim } from '../../reading-tools/index.ts';
 import type { DocHit } from '../sections/find-hits.ts';
 import type { SourceDoc, TocItem } from '../sections/source-doc.ts';
 import { SectionText } from '../text/section-text.ts';
@@ -89,6 +89,8 @@ export interface DocReading {
   place: DocPlace | null;
   /** Where the view was put by us. */
   settled: number;
+  /** Where a scroll under way ends; `place` is what will be at the view's top. */
+  aim?: ScrollAim;
   /** How wide the text was at that time. */
   width?: number;
 }

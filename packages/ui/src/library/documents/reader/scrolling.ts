@@ -1,6 +1,6 @@
 import { reduceMotion } from '../../../kit/appearance/index.ts';
 import { standInFor } from '../../../text/paragraphs/index.ts';
-import { revealAcross } from '../../reading-tools/index.ts';
+import { endsWay, isScrolledTo, revealAcross } from '../../reading-tools/index.ts';
 import type { SourceDoc, TocItem } from '../sections/source-doc.ts';
 import { lastWhere } from '../text/last-where.ts';
 import { layOutAround } from './chunks.ts';
@@ -44,11 +44,22 @@ export function scrollTo(reading: DocReading, shown: Shown, below: number): void
   const wanted = view.scrollTop + shown.getBoundingClientRect().top - place;
   const top = Math.max(0, Math.min(wanted, view.scrollHeight - view.clientHeight));
   const far = top - view.scrollTop;
-  const smooth = !document.hidden && !reduceMotion();
+  const smooth = !document.hidden && !reduceMotion() && Math.abs(far) > 1;
   // Of a long way only the last stretch is scrolled: the text before it would fly past.
-  if (smooth && Math.abs(far) > FLIGHT * view.clientHeight)
-    view.scrollTop = top - Math.sign(far) * FLIGHT * view.clientHeight;
+  const skips = smooth && Math.abs(far) > FLIGHT * view.clientHeight;
+  if (smooth) reading.place = top < 1 ? null : placeAt(reading, view.getBoundingClientRect().top + far);
+  if (skips) view.scrollTop = top - Math.sign(far) * FLIGHT * view.clientHeight;
+  reading.aim = smooth ? { top, skips } : undefined;
   view.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' });
+}
+
+/** What has come into the text on the way, such as a picture, may have moved the place that was scrolled to. */
+export function endScroll(reading: DocReading): void {
+  const { aim, place } = reading;
+  const view = reading.view.current;
+  if (!view || !aim || !endsWay(view, aim)) return;
+  reading.aim = undefined;
+  if (place && isScrolledTo(view, aim.top)) showPlace(reading, view, place);
 }
 
 const elementOf = (node: Node): Element | null => (node instanceof Element ? node : node.parentElement);
@@ -91,15 +102,18 @@ function startOf(reading: DocReading, section: number, offset = 0): DOMRect | un
   return line ?? sectionElement(reading, section)?.getBoundingClientRect();
 }
 
-/** The place at the view's top; none at the very beginning. */
+/** The place at the view's top, or that will be there after a scroll under way; none at the very beginning. */
 export function placeAtTop(reading: DocReading): DocPlace | null {
-  if (isPaged(reading) || reading.sought) return reading.place;
+  if (isPaged(reading) || reading.sought || reading.aim) return reading.place;
   const view = reading.view.current;
   // What moved because the text got another width was not scrolled by the reader.
   const isResized = reading.text.current?.clientWidth !== reading.width;
   if (view && (isResized || Math.abs(view.scrollTop - reading.settled) <= 1)) return reading.place;
-  if (!view || view.scrollTop < 1) return null;
-  const { top } = view.getBoundingClientRect();
+  return !view || view.scrollTop < 1 ? null : placeAt(reading, view.getBoundingClientRect().top);
+}
+
+/** The place at a height of the window. */
+function placeAt(reading: DocReading, top: number): DocPlace | null {
   const sections = [...(reading.text.current?.children ?? [])];
   const section = sections.findLastIndex((element) => element.getBoundingClientRect().top <= top);
   const at = Math.max(0, section);
@@ -136,6 +150,7 @@ function showPlace(reading: DocReading, view: HTMLElement, place: DocPlace): voi
     : startOf(reading, place.section, place.offset);
   if (!line) return;
   view.scrollTop += line.top - view.getBoundingClientRect().top + (place.rest ?? 0);
+  reading.aim = undefined;
   reading.settled = view.scrollTop;
 }
 

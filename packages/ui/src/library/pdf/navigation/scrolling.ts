@@ -133,9 +133,9 @@ export function scrollToPlace(reader: Reader, page: number, place: number | Page
   const far = Math.min(top, view.scrollHeight - view.clientHeight) - view.scrollTop;
   const smooth = !document.hidden && !reduceMotion() && Math.abs(far) > 1;
   // Of a long way only the last stretch is scrolled: the pages before it would fly past.
-  if (smooth && Math.abs(far) > FLIGHT * view.clientHeight)
-    view.scrollTop = top - Math.sign(far) * FLIGHT * view.clientHeight;
-  reader.aim = smooth ? { anchor, at: below, top } : null;
+  const skips = smooth && Math.abs(far) > FLIGHT * view.clientHeight;
+  if (skips) view.scrollTop = top - Math.sign(far) * FLIGHT * view.clientHeight;
+  reader.aim = smooth ? { anchor, at: below, top, skips } : null;
   view.scrollTo({ top, behavior: smooth ? 'smooth' : 'instant' });
   return true;
 }

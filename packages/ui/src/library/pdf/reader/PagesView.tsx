@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect } from 'react';
-import { followSelectionKeys, followTouchSelection } from '../../reading-tools/index.ts';
+import { endsWay, followSelectionKeys, followTouchSelection } from '../../reading-tools/index.ts';
 import { AreaOutline } from '../excerpt/AreaLayer.tsx';
 import { ExcerptPopups } from '../excerpt/ExcerptPopups.tsx';
 import { onPageClick, onPageMouseDown, onPageMove, onPagePointerDown } from '../excerpt/pages-events.ts';
@@ -99,8 +99,8 @@ function useView(): void {
     if (!view) return;
     const listening = new AbortController();
     const options = { passive: true, signal: listening.signal };
-    const arrived = () => {
-      reader.aim = null;
+    const arrived = ({ type }: Event) => {
+      if (type !== 'scrollend' || !reader.aim || endsWay(view, reader.aim)) reader.aim = null;
     };
     view.addEventListener('scroll', () => lookAround(reader), options);
     for (const event of ['scrollend', 'wheel', 'pointerdown', 'keydown'])

@@ -2,7 +2,7 @@ import type { Annotations } from '@lumivane/core/ink';
 import { createContext, createRef, type RefObject, useContext } from 'react';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import type { UpdateInk } from '../../ink/index.ts';
-import type { DrawerTab } from '../../reading-tools/index.ts';
+import type { DrawerTab, ScrollAim } from '../../reading-tools/index.ts';
 import type { PdfDocument } from '../document/open.ts';
 import type { PageLayout, PageSize, ScrollAnchor } from '../pages/layout.ts';
 import type { PageRects } from '../quotes/in-pdf.ts';
@@ -87,7 +87,7 @@ export interface Reader {
   /** The share of the pages' width that stays `x` pixels right of the view's left edge in a zoom. */
   across: { share: number; x: number } | null;
   /** Where a scrolling under way leads: a changed layout must not end it elsewhere. */
-  aim: { anchor: ScrollAnchor; at: number; top: number } | null;
+  aim: (ScrollAim & { anchor: ScrollAnchor; at: number }) | null;
   /** Changes the source's annotations, as one step to undo. */
   annotate: UpdateInk<Annotations>;
   /** Ends the emphasis of a highlight. */
