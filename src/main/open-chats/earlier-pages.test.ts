@@ -11,9 +11,7 @@ const wire = (fields: Partial<Wire>): Wire =>
 
 it('takes states of earlier pages for changes, and gives them states in return', async () => {
   const look = async () => ({ number: 7, shown: { running: false }, fields: { title: 'T' }, messages: [stored('q1')] });
-  const change = vi.fn(
-    async (..._said: unknown[]) => ({ number: 8, before: 7, gone: [], isOther: false }) as TakenChange,
-  );
+  const change = vi.fn(async (..._said: unknown[]) => ({ number: 8, before: 7, isOther: false }) as TakenChange);
   const send = vi.fn((..._state: unknown[]) => true);
   const save = vi.fn(async () => true);
   const pages = createEarlierPages({ look, change, save }, send);

@@ -17,9 +17,11 @@ const asked = (cp: string, said: Partial<SaidChange> = {}) =>
 const files = new Map<string, string>();
 const aside: string[] = [];
 const tell = vi.fn();
+const noteSaid = vi.fn();
 beforeEach(() => {
   aside.length = 0;
   tell.mockClear();
+  noteSaid.mockClear();
   files.clear();
   files.set('a', JSON.stringify({ title: 'T', updated: '1', messages: ask('q1') }));
 });
@@ -37,7 +39,7 @@ const ports: TalkPorts<Said, string> = {
   recall: async () => {},
   queue: () => null,
   limit: (change) => change,
-  noteSaid: () => {},
+  noteSaid,
   fileOf: (_, key) => key,
   versionOf: async (file) => files.get(file) ?? null,
   async read(file) {
@@ -75,14 +77,14 @@ it('joins what two pages change that do not know of each other, and tells each o
     talks.change('one', 'a', asked('q2', { fields: { title: 'New', gone: null } })),
     talks.change('two', 'a', change({ messages: { pieces: [question('q3')], gone: ['q1'] } })),
   ]);
-  expect([first, second]).toMatchObject([
-    { gone: [], isOther: false },
-    { gone: ['q1'], before: (first as { number: number }).number },
-  ]);
+  expect([first, second]).toMatchObject([{ isOther: false }, { before: (first as { number: number }).number }]);
   expect(tell.mock.calls.map(([, , sayer]) => sayer)).toEqual(['one', 'two']);
-  expect(await talks.change('three', 'a', change({ messages: { pieces: [], gone: ['q1'] } }))).toMatchObject({
-    gone: [],
-  });
+  await talks.change('three', 'a', change({ messages: { pieces: [], gone: ['q1'] } }));
+  // Who was first to take it away has it.
+  expect(noteSaid.mock.calls).toEqual([
+    ['one', 'a', ['q2'], []],
+    ['two', 'a', ['q3'], ['q1']],
+  ]);
   expect(await talks.save('one', 'a', known)).toBe(true);
   expect([stored().title, texts()]).toEqual(['New', ['q2', 'q2!', 'q3', 'q3!']]);
 });

@@ -269,17 +269,17 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     return save;
   }
 
-  /** Makes a conversation different, and tells the pages. Gives the questions that went. */
+  /** Makes a conversation different, and tells the pages. */
   function put(
     asker: Asker,
     key: string,
     talk: Talk<M>,
     { messages = talk.messages, fields = {}, shown = {} }: Partial<TalkState<M>>,
     sayer?: Asker,
-  ): string[] {
+  ): void {
     const change = changeBetween(talk.messages, messages, ports.reading);
     const isForFile = change !== null || Object.keys(fields).length > 0;
-    if (!isForFile && Object.keys(shown).length === 0) return [];
+    if (!isForFile && Object.keys(shown).length === 0) return;
     const { pieces = [], gone = [] } = change ?? {};
     if (sayer && gone.length > 0) talk.away = exchangesOf(talk.messages);
     const added = pieces.filter(({ isNew }) => isNew).map(({ id }) => id);
@@ -295,7 +295,6 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     if (added.length > 0 || takenAway.length > 0) ports.noteSaid(asker, key, added, takenAway);
     const told = change && { gone, pieces: pieces.map((piece) => ({ ...piece, rest: piece.rest.map(showMessage) })) };
     ports.tell(key, { number: talk.number, before, ...(told && { messages: told }), fields, shown }, sayer);
-    return gone;
   }
 
   return {
@@ -304,7 +303,7 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
       const file = ports.fileOf(asker, key);
       return inOrder(file, async () => {
         const { number } = all;
-        if (deleted.has(file)) return { number, before: number, gone: [], isOther: false };
+        if (deleted.has(file)) return { number, before: number, isOther: false };
         const talk = await present(asker, key, file);
         const refusal = refusalOf(talk, number);
         if (refusal) return refusal;
@@ -316,9 +315,9 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
         const messages = fitted && withChange(talk.messages, { ...fitted, pieces }, ports.reading);
         const [fields, shown] = [sayable(all.fields), sayable(all.shown)];
         const before = talk.number;
-        const gone = put(asker, key, talk, { ...(messages && { messages }), fields, shown }, asker);
+        put(asker, key, talk, { ...(messages && { messages }), fields, shown }, asker);
         const isOther = said?.pieces.some((piece) => !fitted!.pieces.includes(piece)) ?? false;
-        return { number: talk.number, before, gone, isOther };
+        return { number: talk.number, before, isOther };
       });
     },
 

@@ -28,8 +28,6 @@ export interface TakenChange {
   number: number;
   /** The change before it. */
   before: number;
-  /** The questions that this change has taken away, and none before it. */
-  gone: string[];
   /** The conversation is not as the page has said it. */
   isOther: boolean;
 }

@@ -58,8 +58,6 @@ interface Followed {
   touched: Set<Field>;
   /** What is on its way there. */
   sent?: { messages: Change<ChatMessage> | null; names: Field[] } | undefined;
-  /** The questions that were taken away here, and nowhere else before. */
-  takenAway: Set<string>;
   telling: Promise<void>;
   looking: Promise<unknown>;
   /** What was told while this page looks, which the answer may hold already. */
@@ -72,7 +70,7 @@ let mode: 'own changes' | 'known changes' | 'following' = 'own changes';
 function followed(key: string): Followed {
   if (!conversations.has(key)) {
     const [telling, looking] = [Promise.resolve(), Promise.resolve()];
-    conversations.set(key, { number: 0, messages: [], touched: new Set(), takenAway: new Set(), telling, looking });
+    conversations.set(key, { number: 0, messages: [], touched: new Set(), telling, looking });
   }
   return conversations.get(key)!;
 }
@@ -162,9 +160,8 @@ async function say(key: string, tries = TRIES): Promise<void> {
 }
 
 /** The main process has what was on its way. */
-function take(key: string, { number, before, gone, isOther }: TakenChange): void {
+function take(key: string, { number, before, isOther }: TakenChange): void {
   const state = followed(key);
-  for (const question of gone) state.takenAway.add(question);
   const isBehind = isOther || (state.number > 0 && before !== state.number);
   Object.assign(state, { messages: told(state), sent: undefined, number: isBehind ? -1 : number });
   if (isBehind) lookAgain(key).catch(console.warn);
@@ -185,21 +182,6 @@ export function tellChanges(key: string): Promise<void> {
   const tell = () => say(key);
   state.telling = state.telling.then(tell, tell);
   return state.telling;
-}
-
-/**
- * Takes a question away with `cut`, and tells whether it is this page's to give back: of several that take it away at the
- * same moment, the first one has it.
- */
-export async function takeAway(key: string, question: string, cut: () => Promise<void>): Promise<boolean> {
-  const isTold = exchangesOf(told(followed(key))).has(question);
-  await cut();
-  const hasArrived = await tellChanges(key).then(
-    () => true,
-    () => false,
-  );
-  // Rather twice than not at all.
-  return !isTold || !hasArrived || followed(key).takenAway.has(question);
 }
 
 // From the first conversation on, whoever opens it.

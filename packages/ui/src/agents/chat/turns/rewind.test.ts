@@ -83,6 +83,20 @@ it('gives the next page the message that went back to it, where its own page has
   expect(next.session().restore).toBe('one');
 });
 
+it('gives a phone the message that went back to it, where the application began anew before it answered', async () => {
+  const host = fakeHost();
+  const phone = await host.openPage('phone');
+  await phone.openChat('.vibe', 'chat1');
+  phone.sync.change.mockImplementationOnce(async (key, change) => {
+    await phone.sync.change(key, change);
+    await phone.sync.save(key, 0);
+    host.restart();
+    return phone.sync.change(key, change);
+  });
+  await phone.rewindChat(KEY, 0, { chat: true });
+  expect([phone.session().restore, (await host.file()).messages]).toEqual(['one', []]);
+});
+
 it.each(['while it waited', 'in the same moment'])('takes nothing back that others have said %s', async (when) => {
   const host = fakeHost();
   const page = await host.openChat();

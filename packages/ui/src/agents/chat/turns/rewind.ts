@@ -16,7 +16,7 @@ import {
   withBranch,
 } from '../state/index.ts';
 import { sendConfig } from './config.ts';
-import { takeAway } from './follow.ts';
+import { tellChanges } from './follow.ts';
 import { readHistory, replaceHistory } from './history.ts';
 import { noteChangedFiles, onTurnEnd, registerSendContext, rewindHooks, runHooks } from './hooks.ts';
 import { dropProposalPictures, proposalsOf } from './proposals.ts';
@@ -156,12 +156,10 @@ export async function rewindChat(
     let bringBack: Awaited<ReturnType<typeof truncateChat>>;
     if (chat) {
       await returnSaid(key, message, async () => {
-        const isOwn = await takeAway(key, message.cp ?? '', async () => {
-          bringBack = await truncateChat(key, index, messages.length);
-          dropProposalPictures(proposalsOf(key));
-          patchSession(key, { ops: undefined, reviewReport: undefined });
-        });
-        return isOwn || !message.cp;
+        bringBack = await truncateChat(key, index, messages.length);
+        dropProposalPictures(proposalsOf(key));
+        patchSession(key, { ops: undefined, reviewReport: undefined });
+        await tellChanges(key).catch(console.warn);
       });
       onReturned?.();
     }

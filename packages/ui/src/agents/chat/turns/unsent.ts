@@ -134,13 +134,24 @@ export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> 
     return own;
   });
 
-/** Puts a message that was said back into this device's box if `take` takes it away, and nobody else has. */
-export const returnSaid = (key: string, message: ChatMessage, take: () => Promise<boolean>): Promise<void> =>
+/** Whether a message that nobody says any more belongs into this device's box. */
+async function isOwn(key: string, id: string): Promise<boolean> {
+  const { whereIs, takeBack } = platform().agent.sync;
+  const [place] = await whereIs(key, [id]);
+  // The application may have begun anew since the message was taken away.
+  return place === 'own' || (place === 'unknown' && (await takeBack(key, [id])).length > 0);
+}
+
+/** Puts a message that was said back into this device's box once `take` has taken it away, unless another device has. */
+export const returnSaid = (key: string, message: ChatMessage, take: () => Promise<void>): Promise<void> =>
   oneAtATime(async () => {
     const { cp, text, images, files } = message;
     // This page may end before it hears the answer.
     const drop = cp ? keepUnsent(key, cp, text, !!(images ?? files)) : () => {};
-    if (await take()) returnToComposer(key, message, await imagesOf(key, cp, message).catch(() => undefined));
+    await take();
+    // Rather twice than not at all.
+    if (!cp || (await isOwn(key, cp).catch(() => true)))
+      returnToComposer(key, message, await imagesOf(key, cp, message).catch(() => undefined));
     drop();
   });
 
