@@ -183,7 +183,7 @@ it('keeps offering a message to a turn that takes long to set up', async () => {
   expect(page.session().queued).toMatchObject([{ text: 'three' }]);
 });
 
-it('gives accepted messages back to the composer when the turn is stopped', async () => {
+it('gives accepted messages back to the composer when the turn is stopped, while reports go on waiting', async () => {
   const { page } = await running();
   await page.sendTurn(KEY, 'three', { images: [picture], attach: { images: ['a.png'] } });
   await page.sendTurn(KEY, 'report', { auto: true });
@@ -192,7 +192,8 @@ it('gives accepted messages back to the composer when the turn is stopped', asyn
   await page.emit(done);
   await vi.waitUntil(() => page.session().restore);
   expect(page.takeRestored(KEY)).toEqual({ text: 'three\n\nfour', images: ['a.png'], imageData: [picture] });
-  expect([page.session().queued, page.takeRestored(KEY)]).toEqual([[], null]);
+  expect(page.session().queued.map(({ text }) => text)).toEqual(['report']);
+  expect(page.takeRestored(KEY)).toBeNull();
 });
 
 it('hands over a question that is stopped at once, and then stops it', async () => {
