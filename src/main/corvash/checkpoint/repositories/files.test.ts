@@ -40,6 +40,12 @@ restoresExactly({
     plan: ['D new'],
     left: /^(one|two|cert|c\.txt)/,
   },
+  'a secret that is copied beside the renaming of another file of its time': {
+    setUp: "init; put notes; commit; put cert.pem 'a secret of some length'; touch -r notes cert.pem",
+    turn: 'mv notes told; cp cert.pem c.txt; rm cert.pem; echo more >> c.txt; put new',
+    plan: ['D new', 'A notes'],
+    left: /^(told|cert|c\.txt)/,
+  },
   'files, folders and links that swap places': {
     setUp: 'init; put f; put d/x; put e/x; put t/x; put empty; ln -s f l; commit',
     turn: 'rm -r f d e l empty; put f/x; put d; ln -s t e; put l; mkdir empty',

@@ -99,18 +99,21 @@ function findMoves(gone: Files, taken: Taken[], others: FileMarks[]): Moves {
   const movedInodes = new Set([...marked, ...others].filter(isMoved).map(({ inode }) => inode));
   const notMoved = [...gone.values()].filter(({ inode }) => inode === undefined || !movedInodes.has(inode));
 
-  /** Where a file that was packed may be, which keeps its time. Many files may have the same. */
-  function packedAt(time: number): { places: Taken[]; isSure: boolean } {
+  /** Where a file that was packed may be, which keeps its time. Many files may have the same, also such as git knows. */
+  function packedAt(from: string, { time, size }: FileMarks): { places: Taken[]; isSure: boolean } {
     const isPacked = (file: FileMarks) => file.time === time && !isMoved(file);
     const places = (by.time.get(time) ?? []).filter(isPacked);
-    const found = places.length + others.filter(isPacked).length;
-    return { places, isSure: found > 0 && found >= notMoved.filter((file) => file.time === time).length };
+    const elsewhere = others.filter(isPacked);
+    const isEnough = places.length + elsewhere.length >= notMoved.filter((file) => file.time === time).length;
+    const isNamedSo = places.some(({ path }) => basename(path).startsWith(basename(from)));
+    const isAsLarge = [...places.map(({ info }) => info), ...elsewhere].some((file) => file.size === size);
+    return { places, isSure: isEnough && (isNamedSo || isAsLarge) };
   }
 
   function placesOf(from: string, marks: FileMarks): Taken[] {
     // A file that is moved stays itself.
     if (marks.inode !== undefined && movedInodes.has(marks.inode)) return by.inode.get(marks.inode) ?? [];
-    const { places, isSure } = packedAt(marks.time);
+    const { places, isSure } = packedAt(from, marks);
     return isSure ? places : [...new Set([...places, ...copiesOf(from, marks)])];
   }
 
