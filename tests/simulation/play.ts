@@ -181,6 +181,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   }
   const reports: string[] = [];
   const reportOf = (title: string) => `Ended: ${title}.`;
+  /** Those that were on their way to the disk when the process was killed. */
+  const ended = new Set<string>();
   function report(): void {
     const title = `r${reports.length}`;
     reports.push(title);
@@ -202,7 +204,11 @@ export async function play(programs: Programs, seed: number, folder: string, { o
 
   const acts: Record<Kind, () => unknown> = {
     ...{ withdraw, stop, rewind, windows: renewWindow, phones: renewPhone, lines: breakLine, disk: fillDisk },
-    ...{ process: killProcess, reports: report },
+    process() {
+      for (const title of reports) if (!JSON.stringify(readChat()).includes(reportOf(title))) ended.add(title);
+      return killProcess();
+    },
+    reports: report,
   };
   const events = [send, send, send, answer, ...kinds.map((kind) => acts[kind])];
 
@@ -291,9 +297,8 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   }
   // After Stop one waits in the file.
   const heard = `${computer.requests.flat()}${JSON.stringify(readChat())}`;
-  // One that is on its way ends with the application.
-  for (const title of kinds.includes('process') ? [] : reports)
-    if (!heard.includes(reportOf(title))) faults.push(`not reported: ${title}`);
+  for (const title of reports)
+    if (!heard.includes(reportOf(title)) && !ended.has(title)) faults.push(`not reported: ${title}`);
   const twice = (all: string[]) => [...new Set(all.filter((each, index) => all.indexOf(each) !== index))];
   for (const questions of computer.requests)
     if (twice(questions).length > 0) faults.push(`heard twice: ${twice(questions)} in one request`);
