@@ -54,7 +54,7 @@ function changeItem(key: string, id: string, change: Partial<QueueItem>): void {
 }
 
 /** Gives the running turn a message that waits. False when that never took it. */
-async function handOver(key: string, id: string): Promise<boolean> {
+export async function handOver(key: string, id: string): Promise<boolean> {
   // The engine takes nothing while the turn is still being set up, which may wait for slow servers or for the user.
   const deadline = Date.now() + START_LIMIT;
   const isLost = async () =>

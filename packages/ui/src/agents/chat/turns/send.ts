@@ -27,7 +27,7 @@ import { sendContexts } from './hooks.ts';
 import { takeFromShell } from './hub.ts';
 import { loadChat } from './load.ts';
 import { changeHubQueue, isOnPhoneHub, sendToHub } from './phone-hub.ts';
-import { enqueue, followOn, type QueueOptions } from './queue.ts';
+import { enqueue, followOn, handOver, type QueueOptions } from './queue.ts';
 import { rewinds, truncateChat, whileRewinding } from './rewind.ts';
 import { saveChat } from './save.ts';
 import { imagesOf, rememberImages, returnToComposer, type SendOptions, sentImages, withoutQuestion } from './sent.ts';
@@ -129,6 +129,7 @@ async function runTurn(key: string, sent: string, options: SendOptions & { displ
     ...(!session.title && { autoTitle: true }),
     ...withoutQueued(sessionOf(key), cp),
   });
+  for (const { id } of sessionOf(key).queued.filter(isReport)) void handOver(key, id);
   try {
     // A refusal is answered before this.
     await Promise.race([prompted, agent.running(key).catch(console.warn)]);

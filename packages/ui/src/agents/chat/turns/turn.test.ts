@@ -234,7 +234,11 @@ it('begins nothing after Stop: what ends in the background waits for the next me
   await page.emit(report);
   await vi.waitUntil(() => page.toast() === 'Build ended');
   expect(host.agent.prompt).toHaveBeenCalledTimes(1);
-  expect(page.session().queued).toMatchObject([{ id: 'r', send: 'Exit code 0' }]);
+  expect(host.agent.steer).not.toHaveBeenCalled();
+
+  void page.sendTurn(KEY, 'three');
+  await vi.waitUntil(() => host.agent.steer.mock.calls.length > 0);
+  expect(host.agent.steer).toHaveBeenLastCalledWith(KEY, 'r', 'Exit code 0', undefined, 'steer', { auto: true });
 });
 
 it.each([
