@@ -12,15 +12,6 @@ const STEPS = Number(process.env.STEPS ?? 50);
 /** Such as `lines,process`, or nothing for messages alone. Each seed has some of them unless this says which. */
 const only = process.env.KINDS?.split(',').filter((kind): kind is Kind => KINDS.includes(kind as Kind));
 
-/** What still happens, and loses no word. `ALL=1` reports it too. */
-const KNOWN = [
-  // The process ends before the disk has room for which device has taken a message back.
-  'boxes of a full disk',
-  'both of a full disk',
-];
-
-const isKnown = (text: string): boolean => KNOWN.some((fault) => text.startsWith(`${fault}:`));
-
 it('says each message once and in one order everywhere, whatever breaks meanwhile', async () => {
   const programs = await loadPrograms();
   const faults: string[] = [];
@@ -30,9 +21,8 @@ it('says each message once and in one order everywhere, whatever breaks meanwhil
       steps: STEPS,
       isLoud: process.env.LOG === 'all',
     });
-    const found = played.faults.filter((fault) => process.env.ALL || !isKnown(fault));
-    if (found.length === 0) continue;
-    faults.push(`seed ${seed} (${played.kinds})`, ...found, ...(process.env.LOG ? played.log : []));
+    if (played.faults.length === 0) continue;
+    faults.push(`seed ${seed} (${played.kinds})`, ...played.faults, ...(process.env.LOG ? played.log : []));
   }
   expect(faults).toEqual([]);
 }, 3_000_000);

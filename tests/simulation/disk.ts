@@ -12,12 +12,16 @@ const WRITING = /^(write|append|copyFile|mkdir)/;
 const noSpace = (name: string) =>
   Object.assign(new Error(`ENOSPC: no space left on device, ${name}`), { code: 'ENOSPC' });
 
+/** Bytes that take the place of others need no room. */
+const isInPlace = (name: string, [file, , , length, at]: unknown[]): boolean =>
+  name === 'write' && typeof at === 'number' && at + Number(length) <= fs.fstatSync(file as number).size;
+
 /** Node's file modules for one program: the real disk, but it may be full, and takes the simulation's time. */
 export function createDisk(life: Life, state: DiskState, duration: () => number) {
   const now = (name: string) => {
     const work = (fs as unknown as Record<string, Work>)[`${name}Sync`]!;
     return (...args: never[]) => {
-      const isThere = name === 'mkdir' && fs.existsSync(args[0]!);
+      const isThere = name === 'mkdir' ? fs.existsSync(args[0]!) : isInPlace(name, args);
       if (state.isFull && WRITING.test(name) && !isThere) throw noSpace(name);
       return work(...args);
     };

@@ -3,9 +3,6 @@ import { join } from 'node:path';
 import { CHATS, createComputer, type Programs } from './computer.ts';
 import { CHAT, KEY, type Page } from './pages.ts';
 
-/** Until the disk has what a phone says at this moment. */
-const SAVE_TIME = 500;
-
 /** What may go wrong, or be done, in a seed beside sending and answering. */
 export const KINDS = [
   ...(['withdraw', 'stop', 'rewind', 'windows', 'phones', 'lines', 'disk', 'process'] as const),
@@ -78,9 +75,6 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   const sent: string[] = [];
   /** By message, the devices that may have it in their boxes: its writer's, and whose user took it. */
   const takers = new Map<string, Set<string>>();
-  const withdrawnAt = new Map<string, number>();
-  /** The disk could not take in whose box they are. */
-  const unkept = new Set<string>();
   const rewound = new Set<string>();
   /** By question, whether the process has ended before a rewind to it was saved: then it stands there again. */
   const rewinds = new Map<string, boolean>();
@@ -115,8 +109,6 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     if (!page || !item) return;
     note(`${page.name} withdraws ${item.text}`);
     takers.get(item.text)!.add(device(page));
-    withdrawnAt.set(item.text, clock.now());
-    if (disk.isFull) unkept.add(item.text);
     void page.ui.withdrawQueued(KEY, item.id);
   }
   function stop(): void {
@@ -138,7 +130,6 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     takers.get(question.text)!.add(device(page));
     for (const { text } of questions.slice(questions.indexOf(question) + 1)) rewound.add(text);
     rewinds.set(question.text, rewinds.get(question.text) ?? false);
-    if (disk.isFull) unkept.add(question.text);
     page.ui.rewindChat(KEY, messages.indexOf(question), { chat: true }).catch(() => {});
   }
   function renewWindow(): void {
@@ -172,7 +163,6 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   }
   function fillDisk(): void {
     disk.isFull = true;
-    for (const [text, at] of withdrawnAt) if (clock.now() - at < SAVE_TIME) unkept.add(text);
     const ms = [300, 3000, 15_000][chance(3)]!;
     note(`the disk is full for ${ms}`);
     clock.add(ms, () => {
@@ -195,7 +185,6 @@ export async function play(programs: Programs, seed: number, folder: string, { o
     // A report that the file does not have as said comes again.
     const forgotten = reports.filter((title) => !said().includes(title)).map(reportOf);
     computer.begun.splice(0, Infinity, ...computer.begun.filter((text) => !forgotten.includes(text)));
-    if (disk.isFull) for (const text of sent) if (!said().includes(text)) unkept.add(text);
     computer.kill();
     await clock.pass([100, 3000, 30_000][chance(3)]!);
     computer.start();
@@ -283,15 +272,13 @@ export async function play(programs: Programs, seed: number, folder: string, { o
   for (const text of sent) {
     const times = before.filter((each) => each === text).length;
     const places = [...(boxes.get(text) ?? [])];
-    const ofDisk = unkept.has(text) ? ' of a full disk' : '';
     const strangers = places.filter((place) => !takers.get(text)!.has(place));
     if (strangers.length > 0)
       faults.push(`strange: ${text} of ${[...takers.get(text)!]} is in the box of ${strangers}`);
     if (times > 1) faults.push(`doubled: ${text} stands ${times} times`);
     if (times > 0 && places.length > 0 && !rewound.has(text) && !rewinds.get(text))
-      faults.push(`both${ofDisk}: ${text} is said, and in the box of ${places}`);
-    if (times === 0 && places.length > 1 && !rewinds.get(text))
-      faults.push(`boxes${ofDisk}: ${text} is in those of ${places}`);
+      faults.push(`both: ${text} is said, and in the box of ${places}`);
+    if (times === 0 && places.length > 1 && !rewinds.get(text)) faults.push(`boxes: ${text} is in those of ${places}`);
     if (times === 0 && places.length === 0 && !rewound.has(text) && !copied.includes(text))
       faults.push(`lost: ${text} is nowhere`);
   }

@@ -1,17 +1,26 @@
-import { readFile } from 'node:fs/promises';
+import { open, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { THIS_COMPUTER } from '@lumivane/core/conversations';
 import { parseJson } from '@lumivane/core/formats';
 import { getFolder } from '@lumivane/runtime';
-import { saveFile } from '../save/index.ts';
+import { inOrder } from '../save/index.ts';
 
 /** So many messages are remembered beyond the run. */
 const MOST_REMEMBERED = 1000;
-/** The disk may be full. */
 const RETRY_PAUSE = 1000;
+/** So many bytes more the file can take while the disk is full. */
+const SPARE = 16 * 1024;
 
 const isPlace = (entry: unknown): entry is [id: string, device: string] =>
   Array.isArray(entry) && entry.length === 2 && entry.every((text) => typeof text === 'string');
+
+/** A full disk still has room for what takes the place of something else. */
+async function saveOver(path: string, text: string): Promise<void> {
+  await using file = await open(path, 'r+');
+  const { size } = await file.stat();
+  const bytes = Buffer.from(text + ' '.repeat(Math.max(0, size - Buffer.byteLength(text))));
+  if (bytes.length === size) await file.write(bytes, 0, size, 0);
+}
 
 /** Remembers into which device's message box each message went that nobody has said, so that only one has it. */
 export function createBoxes() {
@@ -20,7 +29,9 @@ export function createBoxes() {
   let recalled: Promise<void> | undefined;
 
   async function read(): Promise<void> {
-    const stored = parseJson(await readFile(file(), 'utf8').catch(() => ''));
+    const text = await readFile(file(), 'utf8').catch(() => '');
+    if (!text) void keepBoxes();
+    const stored = parseJson(text);
     // Earlier versions have remembered only the messages of this computer.
     const places = (Array.isArray(stored) ? stored : []).map((each) => [each, THIS_COMPUTER].flat().slice(0, 2));
     for (const place of places) if (isPlace(place) && !boxes.has(place[0])) boxes.set(...place);
@@ -32,11 +43,14 @@ export function createBoxes() {
   /** Resolves when the disk has it, or can't take it yet. */
   async function keepBoxes(): Promise<void> {
     await recallBoxes();
-    clearTimeout(retry);
-    await saveFile(file(), JSON.stringify([...boxes].slice(-MOST_REMEMBERED))).catch(() => {
+    const text = () => JSON.stringify([...boxes].slice(-MOST_REMEMBERED));
+    await inOrder([file()], async ({ save }) => {
       clearTimeout(retry);
-      retry = setTimeout(keepBoxes, RETRY_PAUSE).unref();
-    });
+      await save(file(), text() + ' '.repeat(SPARE)).catch(async () => {
+        retry = setTimeout(keepBoxes, RETRY_PAUSE).unref();
+        await saveOver(file(), text());
+      });
+    }).catch(console.warn);
   }
 
   return { boxes, recallBoxes, keepBoxes };
