@@ -27,8 +27,6 @@ interface Unsent {
   attached?: boolean;
   /** The lock of the page that sends it. */
   page?: string;
-  /** It is in the box again. The main process may not live to put that down, and another device still show it as said. */
-  isBack?: boolean;
 }
 
 export const dropUnsent = (id: string): void => localStorage.removeItem(PREFIX + id);
@@ -63,17 +61,6 @@ export function keepUnsent(key: string, id: string, text: string, attached = fal
   return () => dropUnsent(id);
 }
 
-function noteBack(key: string, id: string): void {
-  try {
-    localStorage.setItem(
-      PREFIX + id,
-      JSON.stringify({ key: nameOnDevice(key), text: '', isNew: false, isBack: true } satisfies Unsent),
-    );
-  } catch {
-    dropUnsent(id);
-  }
-}
-
 interface Kept extends Unsent {
   id: string;
 }
@@ -88,7 +75,7 @@ function allUnsent(): Kept[] {
 
 /** What this page has sent to a conversation and the disk may not have. It is not kept any more. */
 export function takeUnsent(key: string): { id: string; text: string }[] {
-  const own = allUnsent().filter((kept) => kept.key === key && kept.page === lockOfThisPage() && !kept.isBack);
+  const own = allUnsent().filter((kept) => kept.key === key && kept.page === lockOfThisPage());
   for (const { id } of own) dropUnsent(id);
   return own;
 }
@@ -129,8 +116,7 @@ export const takeBack = (key: string, items: QueueItem[]): Promise<QueueItem[]> 
     }
     const own = items.filter(({ id }) => taken.includes(id));
     for (const item of own) returnToComposer(key, item, sentImages.get(item.id));
-    for (const { id } of added) dropUnsent(id);
-    for (const { id } of own) noteBack(key, id);
+    for (const { id } of [...added, ...own]) dropUnsent(id);
     return own;
   });
 
@@ -155,7 +141,7 @@ export const returnSaid = (key: string, message: ChatMessage, take: () => Promis
     drop();
   });
 
-async function settle(key: string, hasRoom: boolean): Promise<void> {
+async function settle(key: string): Promise<void> {
   const { messages, created } = sessionOf(key);
   const isNew = !created && messages.length === 0;
   // Before the pages: whoever sends something meanwhile counts as open.
@@ -177,31 +163,28 @@ async function settle(key: string, hasRoom: boolean): Promise<void> {
     const at = (...wanted: typeof places) => its.filter((_, index) => wanted.includes(places[index]!));
     // What the model has heard, this page may show before anybody has saved it.
     const isShown = ({ id }: { id: string }) => sessionOf(chat).messages.some(({ cp }) => cp === id);
-    const lost = at('unknown').filter((each) => each.isBack || (isLeft(each) && !isShown(each)));
+    const lost = at('unknown').filter((each) => isLeft(each) && !isShown(each));
     const free = lost.length > 0 ? await platform().agent.sync.takeBack(chat, idsOf(lost)) : [];
     const taken = [...at('taken'), ...lost.filter(({ id }) => !free.includes(id))];
-    if (taken.some(({ isBack }) => !isBack)) tellOfOther();
+    if (taken.length > 0) tellOfOther();
     const own = lost.filter(({ id }) => free.includes(id));
     // Another window may have just put it there: what that has noted arrives here a moment later.
     const isMissing = (each: Kept) => isLeft(each) || unanswered.delete(each.id);
-    const returned = [...at('own').filter(isMissing), ...own].filter(({ isBack }) => !isBack);
+    const returned = [...at('own').filter(isMissing), ...own];
     for (const { text } of returned) if (text) returnToComposer(key, { text });
-    // Until the disk has room, the main process knows only as long as it lives who has them.
-    const known = hasRoom ? at('own').filter(({ isBack }) => isBack) : [];
-    for (const { id } of [...at('said', 'waiting'), ...known, ...taken]) dropUnsent(id);
-    for (const { id } of returned) noteBack(key, id);
+    for (const { id } of [...at('said', 'waiting'), ...taken, ...returned]) dropUnsent(id);
     back.push(...returned);
   }
   if (back.length > 0) toast(returnedText(back.some(({ attached }) => attached)));
 }
 
 /** Asks what became of the messages that were sent here, and gives the conversation's box what never arrived. */
-export const returnUnsent = (key: string, hasRoom = false): Promise<void> => oneAtATime(() => settle(key, hasRoom));
+export const returnUnsent = (key: string): Promise<void> => oneAtATime(() => settle(key));
 
 // Each time that a conversation's file was saved, some may have arrived there.
 useChatStore.subscribe(({ sessions }, { sessions: before }) => {
   if (sessions === before) return;
   for (const [key, { updated }] of Object.entries(sessions))
     if (updated && updated !== before[key]?.updated && allUnsent().some((each) => each.key === key))
-      returnUnsent(key, true).catch(console.warn);
+      returnUnsent(key).catch(console.warn);
 });
