@@ -62,6 +62,7 @@ export abstract class LibraryState {
   private knownRevision = 0;
   private readonly touched = new Map<string, number>();
   private readonly versions = new Map<string, number>();
+  private lastVersion = 0;
   private readonly unreadableFiles = new Set<string>();
   private readonly missedFiles = new Set<string>();
   private readonly unshown = new Map<string, Card | MindMap | undefined>();
@@ -244,14 +245,16 @@ export abstract class LibraryState {
     return this.versions;
   }
 
+  /** Also when it leaves its path: the next one there has another version than any before. */
   noteSourceChange(file: string): void {
-    this.versions.set(file, (this.versions.get(file) ?? 0) + 1);
+    this.versions.set(file, ++this.lastVersion);
   }
 
   /** Its views need no other one for its new place. */
   carrySourceVersion(from: string, to: string): void {
     const version = this.versions.get(from);
     if (version !== undefined) this.versions.set(to, version);
+    this.noteSourceChange(from);
   }
 
   /** Set files, maps and cards that are there and can't be read as such, by their paths. */

@@ -180,6 +180,7 @@ export function forgetSet(vault: LibraryState, set: string): void {
     vault.touch(ref.key);
   }
   for (const path of vault.unreadable) if (path.startsWith(`${set}/`)) vault.noteReadable(path, true);
+  for (const { path } of vault.sets.get(set)?.sources ?? []) vault.noteSourceChange(joinPath(set, path));
   dropSet(vault, set);
   vault.parts.forgetSet(set);
   vault.touch(set);

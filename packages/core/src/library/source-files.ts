@@ -195,6 +195,7 @@ export function deleteSource(vault: LibraryState, set: string, path: string): Pr
     vault.whereabouts.noteSeat(trash, seat);
     setSourceStepsAside(vault, joinPath(set, path), trash);
     dropEntry(vault, source);
+    vault.noteSourceChange(joinPath(set, path));
     vault.announce();
     return trash;
   });

@@ -150,9 +150,23 @@ describe('adding', () => {
     await vault.recordSourceEdit(SET, path, rewriting('a.inkbook', 'stroke'));
     await vault.renameSource(SET, path, 'b');
     vault.skipStep();
+    const version = vault.sourceVersion(SET, 'sources/b.inkbook');
     await vault.undo();
     expect(files()).toEqual({ 'Reading/sources/b.inkbook': 'a.inkbook' });
-    expect(vault.sourceVersion(SET, 'sources/b.inkbook')).toBe(2);
+    expect(vault.sourceVersion(SET, 'sources/b.inkbook')).toBeGreaterThan(version);
+  });
+
+  test.each<[string, (path: string) => Promise<unknown>]>([
+    ['was deleted', (path) => vault.deleteSource(SET, path)],
+    ['got another name', (path) => vault.renameSource(SET, path, 'b')],
+    ['went with its set', () => vault.deleteSet(SET)],
+  ])('one that takes the place of a source that %s has a version of its own', async (_, leave) => {
+    const { path } = await add('a.pdf');
+    const version = vault.sourceVersion(SET, path);
+    await leave(path);
+    if (!vault.sets.has(SET)) await vault.createSet(SET);
+    await add('a.pdf');
+    expect(vault.sourceVersion(SET, path)).not.toBe(version);
   });
 });
 
