@@ -83,6 +83,24 @@ it('makes a card of a sentence with a formula, and leads both ways, also after a
   await expect.poll(() => marked(page, 'kq-mark-green')).toHaveLength(1);
 }, 120_000);
 
+it('shows a document under the name of a deleted one as what it is, and says so where a card leads there', async () => {
+  const page = await read('渡口.md', '傍晚他又坐船回来。');
+  await select(page, '傍晚他', '回来');
+  await page.getByRole('button', { name: '绿' }).click();
+  const card = page.locator('.map-card', { hasText: '傍晚他' });
+  await card.waitFor();
+  const row = page.locator('.source-row', { hasText: '渡口' });
+  await row.locator('button').first().press('Delete');
+  await page.getByRole('dialog').getByRole('button', { name: '删除', exact: true }).click();
+  await row.waitFor({ state: 'detached' });
+  await dropFiles(page, '.source-list', { '渡口.md': '面粉、水和盐。' });
+  await boxOf(page, '面粉');
+  await card.click();
+  await expect
+    .poll(() => page.getByRole('status').allInnerTexts())
+    .toContainEqual(expect.stringContaining('后来同名的一份'));
+}, 120_000);
+
 it('shows a saved page without letting it do anything', async () => {
   const page = await read(
     'ice.html',

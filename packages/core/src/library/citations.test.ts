@@ -113,6 +113,16 @@ test.each([false, true])(
   },
 );
 
+test('a card waits for its document in the trash, and follows none that has had its name meanwhile', async () => {
+  const trash = await vault.deleteSource(SET, paper);
+  await add('paper.pdf');
+  await vault.renameSource(SET, paper, 'essay');
+  expect(await cited()).toEqual([paper, paper]);
+  await vault.restoreSource(SET, trash, paper);
+  await vault.renameSource(SET, paper, 'found');
+  expect(await cited()).toEqual(['sources/found.pdf', 'sources/found.pdf']);
+});
+
 test('a card knows its document also when the set’s file says first that it goes', async () => {
   const file = `${SET}/.set.json`;
   await fs.writeText(file, setMetaToJson({ ...vault.sets.get(SET)!.meta, sourceAdded: {} }));

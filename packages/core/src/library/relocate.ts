@@ -1,7 +1,7 @@
 import { isInnerPath, isRecord, type SetMeta } from '../formats/index.ts';
 import { annotationPath } from './annotations.ts';
 import { cardsFollowing } from './card-moves.ts';
-import { withMovedSources } from './citations.ts';
+import { citesNamesake, withMovedSources } from './citations.ts';
 import { type CardMove, dropMoves, followSource, MOVES_FILE, movesIn, noteMoves } from './crossing.ts';
 import { joinCutOffCards } from './cut-off-cards.ts';
 import { itemAt, itemOf } from './items.ts';
@@ -30,6 +30,13 @@ async function clearNames(vault: LibraryState, set: string, moves: readonly Move
   if (clear(meta) !== meta) await changeMeta(vault, set, clear);
 }
 
+/** Cards that were cut from former sources at these paths. They wait there for those to come back from the trash. */
+function cardsOfFormer(vault: LibraryState, set: string, paths: ReadonlySet<string>): Set<string> {
+  const entry = needSet(vault, set);
+  const cards = [...vault.cards].filter(([, card]) => card.set === set && paths.has(card.source ?? ''));
+  return new Set(cards.flatMap(([key, card]) => (citesNamesake(card, entry) ? key : [])));
+}
+
 /**
  * Moves sources within their set, from one path inside it to another, and lets the cards that cite them follow.
  * After a failure the rest is still done, and after a crash it is done at the next start. `moveAll` moves the files in
@@ -42,11 +49,8 @@ export async function relocate(
   moveAll?: () => Promise<void>,
 ): Promise<void> {
   await finishRelocation(vault, set);
-  const namesakes = namesakesOf(
-    vault,
-    set,
-    moves.map(([from]) => from),
-  );
+  const paths = moves.map(([from]) => from);
+  const namesakes = namesakesOf(vault, set, paths).union(cardsOfFormer(vault, set, new Set(paths)));
   await clearNames(vault, set, moves);
   const arrive = await noteMoves(vault, set, moves);
   await moveAll?.();

@@ -219,7 +219,8 @@ export function restoreSource(vault: LibraryState, set: string, trashPath: strin
     if (entry.folder && !needSet(vault, set).folders.includes(entry.folder)) await addFolder(vault, set, entry.folder);
     // What the set says of the name then is about another source, which is gone as well.
     const seat = vault.whereabouts.seatAt(trashPath) ?? { index: -1, id: '' };
-    if (cameSince(name)) await changeMeta(vault, set, (now) => withSource(now, name, seat));
+    const isForgotten = seat.added !== undefined && meta.sourceAdded?.[name] === undefined;
+    if (isForgotten || cameSince(name)) await changeMeta(vault, set, (now) => withSource(now, name, seat));
     await moveSourceFile(vault.fs, trashPath, joinPath(set, path));
     takeSourceStepsBack(vault, trashPath, joinPath(set, path));
     for (let folder = parentOf(trashPath); folder.startsWith('.trash/'); folder = parentOf(folder))

@@ -118,8 +118,8 @@ export default {
   备份: 'Backup',
   智能体的浏览器操作: 'Agents in the browser',
   网页原文: 'Web pages as sources',
-  '这张卡片摘自另一份「{name}」，那一份已经不在这里了。现在打开的是后来同名的一份':
-    'This card was cut from another “{name}”, which is no longer here. What opens now is a later one of that name',
+  '这张卡片摘自另一份「{name}」，那一份已经不在这里了，现在打开的是后来同名的一份。原来那份要是还在「设置 → 书库 → 回收库」里，给这份改个名就能放回去':
+    'This card was cut from another “{name}”, which is no longer here. What opens now is a later one of that name. If the old one is still in Settings → Library → Trash, rename this one and you can put the other back',
   '这台设备不能改这些设置：请在电脑上改，或者用「能审批」的设备。':
     'This device can’t change these settings. Change them on the computer, or with a device that may approve.',
   '正在保存改动…': 'Saving changes…',

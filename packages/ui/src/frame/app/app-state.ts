@@ -16,7 +16,11 @@ export type SourcePlace =
 
 /** What the readers should show. `nonce` is new for every request, so that a repeated one counts too. */
 export type NavTarget = { nonce: number } & (
-  | { card: string }
+  | {
+      card: string;
+      /** The user has just been told that another source opens than the card’s own. */
+      isTold?: boolean;
+    }
   | {
       source: string;
       page?: number;

@@ -80,17 +80,23 @@ export function placeActions(set: (fields: Partial<AppState>) => void, get: () =
       const { vault } = get();
       const card = vault?.known.card(key);
       if (!vault || !card) return;
+      const entry = vault.sets.get(card.set);
+      const file = `${card.set}/${card.source}`;
+      const isNews = entry !== undefined && !told.has(file) && citesNamesake(card, entry);
       set({
         ...opening(card.set),
         ...(card.source !== undefined && { ...showing(card.source), view: withReader(get().view) }),
-        navTarget: { nonce: nextNonce(), card: key },
+        navTarget: { nonce: nextNonce(), card: key, isTold: isNews },
       });
-      const entry = vault.sets.get(card.set);
-      const file = `${card.set}/${card.source}`;
-      if (!entry || told.has(file) || !citesNamesake(card, entry)) return;
+      if (!isNews) return;
       told.add(file);
       const name = baseName(card.source!);
-      get().showToast(tx('这张卡片摘自另一份「{name}」，那一份已经不在这里了。现在打开的是后来同名的一份', { name }));
+      get().showToast(
+        tx(
+          '这张卡片摘自另一份「{name}」，那一份已经不在这里了，现在打开的是后来同名的一份。原来那份要是还在「设置 → 书库 → 回收库」里，给这份改个名就能放回去',
+          { name },
+        ),
+      );
     },
     jumpToPlace: (id, source, place) => {
       set({

@@ -45,7 +45,7 @@ export function followJump(reading: DocReading, target: NavTarget): void {
         scrollTo(reading, sectionElement(reading, section)!, HEADING);
       else if (text) {
         scrollTo(reading, text.range(Math.min(anchor.start, text.length - 1)), PLACE);
-        if (anchor.quote) useAppStore.getState().showToast(tx('文件改过了，里面找不到这段摘录'));
+        if (anchor.quote && !target.isTold) useAppStore.getState().showToast(tx('文件改过了，里面找不到这段摘录'));
       }
     });
     return;

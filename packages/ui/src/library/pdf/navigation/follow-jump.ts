@@ -37,6 +37,8 @@ interface Place {
   /** What was marked there, when it was. Its words may have moved since. */
   anchor?: PdfAnchor;
   excerpt?: string;
+  /** The user knows already that this is another source. */
+  isTold?: boolean;
 }
 
 /** Where a target leads in this reader's source; none when it leads elsewhere. */
@@ -46,7 +48,8 @@ function placeIn({ set, path }: Reader, target: NavTarget): Place | null {
     const card = vault?.card(target.card);
     const anchor = card?.set === set && card.source === path ? card.anchor : undefined;
     if (anchor?.type !== 'pdf') return null;
-    return { page: anchor.page, rects: anchor.rects, card: target.card, anchor, excerpt: card?.excerpt };
+    const { card: key, isTold } = target;
+    return { page: anchor.page, rects: anchor.rects, card: key, anchor, excerpt: card?.excerpt, isTold };
   }
   const { source, page, rects, quote } = target;
   if (source !== path || openSet !== set || page === undefined) return null;
@@ -81,7 +84,7 @@ async function followWords(reader: Reader, opened: PdfDocument, anchor: PdfAncho
   const now = await currentAnchor(opened, anchor, place.excerpt);
   if (followed !== nonce || reader.store.getState().opened !== opened) return;
   if (!now || now.page > opened.numPages) {
-    useAppStore.getState().showToast(tx('文件改过了，里面找不到这段摘录'));
+    if (!place.isTold) useAppStore.getState().showToast(tx('文件改过了，里面找不到这段摘录'));
     return;
   }
   if (now !== anchor) scrollToPlace(reader, now.page, now.rects[0] ?? 0, PLACE);
