@@ -10,6 +10,7 @@ import { sendTo } from '../channels/index.ts';
 import { chatFileOf, readChatTranscript, readFront } from '../chat-list/index.ts';
 import { renameInVault, resolveInVault, writeInVault } from '../library/index.ts';
 import { versionOf } from '../regular-files/index.ts';
+import { noteStored } from './stored.ts';
 
 const ANSWER = '{"role":"assistant"';
 
@@ -128,17 +129,20 @@ export const chatFiles = (
   versionOf: versionAt,
   fileOf: (sender, key) => resolveInVault(chatFileOf(key), sender),
   async write(sender, key, compose, remembers) {
-    return writeInVault(sender, chatFileOf(key), async (file) => {
+    let content: StoredTalk<StoredMessage> | null;
+    const written = await writeInVault(sender, chatFileOf(key), async (file) => {
       const version = await versionAt(file);
       const takeHistory = remembers ? await historyOf(key).catch(() => undefined) : undefined;
       // At one moment: after a crash the model shall know what the user has read, and no more.
       const taken = takeHistory?.().catch(() => undefined);
-      const content = compose(version);
+      content = compose(version);
       const history = await taken;
       // Where it can't be had, the one in the file stays.
       const kept = history === undefined ? await storedHistory(file) : history;
       return content && (await versionAt(file)) === version ? chatFileText(idOf(key), content, kept) : null;
     });
+    if (written !== null) noteStored(content!);
+    return written;
   },
   async setAside(sender, key) {
     const file = chatFileOf(key);

@@ -48,6 +48,7 @@ const RECALL_DELAY = 250;
 const PIECE = 100;
 
 export type { Answering } from './answering.ts';
+export { onceStored } from './stored.ts';
 
 interface Agents {
   /** What an outside shell has said since that number. */

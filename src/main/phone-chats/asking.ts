@@ -75,8 +75,10 @@ export interface KvrPorts<Window> {
   /** A window that can run a turn of the conversation. */
   window(sid: string): Promise<Window>;
   busy(sid: string): boolean;
-  /** Resolves when the window has stored the message, or applied the settings. */
+  /** Resolves when the window has stored the message, or applied the settings, and can take the chat's next one. */
   start(window: Window, submission: Submission): Promise<void>;
+  /** Resolves as soon as the message of that id stands in its file, and at the latest with the work that puts it there. */
+  onceStored(receipt: string, work: Promise<void>): Promise<void>;
   transfer(window: Window, submission: TransferSubmission): Promise<TransferOutcome>;
 }
 

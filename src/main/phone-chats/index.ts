@@ -7,7 +7,7 @@ import { readChatHeads } from '../chat-list/index.ts';
 import { loadCorvash } from '../corvash/index.ts';
 import { kvrLedger } from '../hub-ledger/index.ts';
 import { currentVaultRoot, resolvedVaultRoot, resolveInVault } from '../library/index.ts';
-import { saveHeard, unsavedChat, waitingIds } from '../open-chats/index.ts';
+import { onceStored, saveHeard, unsavedChat, waitingIds } from '../open-chats/index.ts';
 import { cliTurn, execWindow } from '../outside-agents/index.ts';
 import { projectsRoot } from '../project-git/index.ts';
 import { remoteApproves, remoteBrowsed, remoteOperator } from '../remote/index.ts';
@@ -45,6 +45,7 @@ async function connect() {
       return unsaved ?? stored;
     },
     save: (id) => saveHeard(sidOf(id)),
+    onceStored,
     ledger: kvrLedger(),
     ...{ isProjectRoot, choiceShape },
     projectAllowed: (...asked) => knownRemoteProject(...asked, places),

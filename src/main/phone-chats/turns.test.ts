@@ -4,6 +4,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { folderWith } from '../../../tests/harness/folder.ts';
 import { isProjectRoot } from '../corvash/processes/roots.ts';
 import { choiceShape } from '../corvash/shells/choice.ts';
+import { noteStored, onceStored } from '../open-chats/stored.ts';
 import type { KvrPorts } from './asking.ts';
 import { savedChat } from './saved-chat.ts';
 import { createRemoteKvrTurns } from './turns.ts';
@@ -34,7 +35,7 @@ function world() {
     chat: savedChat,
     save,
     ledger: { get: async (_, id) => known.get(id), note },
-    ...{ isProjectRoot, choiceShape, window, start, transfer: relayed },
+    ...{ isProjectRoot, choiceShape, window, start, onceStored, transfer: relayed },
     projectAllowed: async () => now.allowed,
     checkWorkspace: (path) => checkWorkspace(path, isProjectRoot),
     choose: async (wish) => wish,
@@ -108,6 +109,27 @@ it('hands over the messages of several phones one after the other', async () => 
   await expect(one).rejects.toThrow('no');
   await two;
   expect(start.mock.lastCall![1]).toMatchObject({ text: 'Two', target: { steer: 'followUp' } });
+});
+
+it.each<[string, (id: string) => Parameters<typeof noteStored>[0]]>([
+  ['said', (cp) => ({ fields: {}, messages: [{ role: 'user', cp }] })],
+  ['waiting', (id) => ({ fields: { queued: [{ id }] }, messages: [] })],
+])('answers once a file has the message as %s, and lets the window end before the next', async (_, holding) => {
+  const { reply, start } = world();
+  const free = Promise.withResolvers<void>();
+  start.mockImplementationOnce(() => free.promise);
+  const one = reply('hub1', 'One', 'command-1');
+  await vi.waitFor(() => expect(start).toHaveBeenCalledOnce());
+  noteStored(holding('another'));
+  expect(await Promise.race([one, new Promise((resolve) => setTimeout(resolve, 20, 'open'))])).toBe('open');
+  noteStored(holding(start.mock.lastCall![1].receipt));
+  expect(await one).toEqual({ accepted: true });
+  const two = reply('hub1', 'Two', 'command-2');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(start).toHaveBeenCalledOnce();
+  free.reject(new Error('Window closed'));
+  await two;
+  expect(start).toHaveBeenCalledTimes(2);
 });
 
 const HELLO = ['hub1', 'Hello', COMMAND];

@@ -90,7 +90,7 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
       : await knownTarget(chat, id, asking, choice, choice && update?.expectedSession);
     await still(ports.checkWorkspace(target.project));
     const harness = choice && (await still(ports.choose(choice, stored)));
-    await inOrder(`message ${id}`, async () => {
+    const handedOver = inOrder(`message ${id}`, async () => {
       const window = await still(ports.window(sidOf(id)));
       const steer = enterAs(message, ports.busy(sidOf(id)));
       const asked: Target = {
@@ -109,6 +109,8 @@ export function createRemoteKvrTurns<Window>(ports: KvrPorts<Window>) {
         target: asked,
       });
     });
+    // The window may be drawing, and hear of it later.
+    await ports.onceStored(receipt, handedOver);
     return ACCEPTED;
   }
 

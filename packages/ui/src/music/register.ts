@@ -60,4 +60,4 @@ registerStartStep('start', ({ music }) => {
 });
 
 registerChatView('header', { id: 'song', component: lazy(() => import('./SongOfChat.tsx')) });
-registerDraftContext(async () => (useAppStore.getState().mode === 'music' ? loaded?.musicContextText() : undefined));
+registerDraftContext(() => (useAppStore.getState().mode === 'music' ? loaded?.musicContextText() : undefined));

@@ -129,8 +129,8 @@ export interface WidgetSlotProps {
   live: boolean;
 }
 
-/** Tells the model where the user is while sending a Zarize message. */
-export type DraftContext = (key: string) => Promise<string | undefined>;
+/** Tells the model where the user is while sending a Zarize message. Where it has nothing to say, it says so at once. */
+export type DraftContext = (key: string) => Promise<string | undefined> | string | undefined;
 
 /** Entries keep the order in which they were registered. */
 export const chatPlaces = {

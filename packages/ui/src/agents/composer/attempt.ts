@@ -28,12 +28,14 @@ export function sendInOrder(
 ): void {
   const forget = keepUnsent(key, id, text, attachments.length > 0);
   const stopShowing = showUnderway(key, id, text);
-  const sending = (underWay.get(key) ?? Promise.resolve()).then(async () => {
+  async function send(): Promise<void> {
     const isDelivered = await attempt(() => deliver(id));
     stopShowing();
     if (!isDelivered) giveBack();
     if (!isDelivered || !(key in useChatStore.getState().sessions)) forget();
     if (underWay.get(key) === sending) underWay.delete(key);
-  });
+  }
+  // At once where it can: the page draws before anything that was awaited goes on.
+  const sending = underWay.get(key)?.then(send) ?? send();
   underWay.set(key, sending);
 }

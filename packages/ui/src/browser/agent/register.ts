@@ -79,6 +79,6 @@ registerView('inspector', {
   }, PaneWaiting),
   when: (state) => canChat(state) && state.inspectorTab === BROWSER_CHAT_TAB,
 });
-registerDraftContext(async (key) =>
-  app().mode === 'browser' ? (await import('../tabs/index.ts')).browserContext(key) : undefined,
+registerDraftContext((key) =>
+  app().mode === 'browser' ? import('../tabs/index.ts').then(({ browserContext }) => browserContext(key)) : undefined,
 );

@@ -59,6 +59,8 @@ interface Followed {
   /** What is on its way there. */
   sent?: { messages: Change<ChatMessage> | null; names: Field[] } | undefined;
   telling: Promise<void>;
+  /** Asks for what shall follow the next change at once. */
+  askBehind?: (() => void) | undefined;
   looking: Promise<unknown>;
   /** What was told while this page looks, which the answer may hold already. */
   later?: ToldChange[] | undefined;
@@ -145,7 +147,9 @@ async function say(key: string, tries = TRIES): Promise<void> {
   let taken: TakenChange | Refusal | undefined;
   try {
     const change = { number: state.number, messages: messages ?? undefined, ...fieldsToSay(session, names) };
-    taken = await platform().agent.sync.change(key, change);
+    const asked = platform().agent.sync.change(key, change);
+    state.askBehind?.();
+    taken = await asked;
   } finally {
     if (typeof taken !== 'object') {
       for (const name of names) state.touched.add(name);
@@ -182,6 +186,28 @@ export function tellChanges(key: string): Promise<void> {
   const tell = () => say(key);
   state.telling = state.telling.then(tell, tell);
   return state.telling;
+}
+
+/**
+ * Tells all that was changed here until now, and gives the answer to `ask`, which the main process hears after that. Both
+ * leave together: the page may draw before it hears any answer.
+ */
+export async function tellAndAsk<T>(key: string, ask: () => Promise<T>): Promise<T> {
+  const state = followed(key);
+  let answer: Promise<T> | undefined;
+  const askBehind = () => {
+    answer = ask();
+    answer.catch(() => {});
+  };
+  // On its way from a phone one request may overtake another.
+  if (!platform().viaRemote) state.askBehind = askBehind;
+  try {
+    await tellChanges(key);
+  } finally {
+    if (state.askBehind === askBehind) state.askBehind = undefined;
+  }
+  // A page that is behind shall hear so.
+  return state.number < 0 ? ask() : (answer ?? ask());
 }
 
 // From the first conversation on, whoever opens it.

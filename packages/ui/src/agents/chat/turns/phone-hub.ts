@@ -127,10 +127,12 @@ export async function sendToHub(key: string, text: string, options: SendOptions,
   const isSent = keepUnsent(key, cp, auto ? '' : text);
   const { messages, running } = sessionOf(key);
   const question: ChatMessage = { role: 'user', text: display, tools: [], cp, ...attach };
+  // Before it is drawn, which takes longer than the way to the computer.
+  const submitted = submit(key, text, command, messages.length === 0, mode);
   // Shown until the computer's window sends the conversation as it is there.
   if (!running) asKnown(() => patchSession(key, { running: true, messages: [...messages, question, openAnswer()] }));
   try {
-    await submit(key, text, command, messages.length === 0, mode);
+    await submitted;
     confirm(key, command);
     const isOvertaken = isWaiting(key, cp) || lastQuestionId(sessionOf(key).messages) !== cp;
     if (!running && isOvertaken) showInPlace(key).catch(console.warn);

@@ -29,6 +29,27 @@ it('has a phone’s message in the file before the shell gets it, and sends it o
   expect([atPrompt.mock.calls, page.texts()]).toEqual([[[true]], ['one', 'first', 'two', 'Done']]);
 });
 
+it('has the message saved without hearing first that it was taken, and again where it was not', async () => {
+  const { page, stored } = await open();
+  const change = page.sync.change.getMockImplementation()!;
+  const drawn = Promise.withResolvers<void>();
+  page.sync.change.mockImplementationOnce(async (...said) => {
+    const taken = await change(...said);
+    await drawn.promise;
+    return taken;
+  });
+  const relayed = page.takeRelayed(KEY, 'two', 'receipt1');
+  await vi.waitFor(() => expect(page.sync.save).toHaveBeenCalledOnce());
+  drawn.resolve();
+  await relayed;
+  await page.emit({ type: 'done' });
+  await vi.waitUntil(() => !page.session().running);
+
+  page.sync.change.mockResolvedValueOnce('changed');
+  await page.takeRelayed(KEY, 'three', 'receipt2');
+  expect(await stored()).toContain('"cp":"receipt2"');
+});
+
 it('sends nothing that it could not store, and takes it when it comes again', async () => {
   const { host, page } = await open();
   const save = page.sync.save.getMockImplementation()!;

@@ -1,7 +1,7 @@
 import { stripWidgetMarkers } from '@lumivane/ai/widgets';
 import { isChangingLibrary, keepSaving, noteUnsaved, useAppStore } from '../../../frame/app/index.ts';
 import { deriveTitle, joinParagraphs, liveTurn, patchSession, platform, sessionOf } from '../state/index.ts';
-import { latestOf, refused, tellChanges } from './follow.ts';
+import { latestOf, refused, tellAndAsk } from './follow.ts';
 import { fileHooks, runHooks } from './hooks.ts';
 
 // The main process saves by itself what it hears. A page asks for it to know that it has happened, or why it has not.
@@ -20,9 +20,7 @@ async function write(key: string): Promise<boolean> {
   if (!maySave()) return false;
   const session = sessionOf(key);
   if (!session.title) patchSession(key, { title: deriveTitle(session) || undefined });
-  await tellChanges(key);
-  if (!maySave()) return false;
-  const written = await platform().agent.sync.save(key, latestOf(key));
+  const written = await tellAndAsk(key, async () => maySave() && platform().agent.sync.save(key, latestOf(key)));
   if (typeof written === 'string') {
     await refused(key, written);
     return write(key);
