@@ -11,12 +11,18 @@ const TAKING_MS = 60_000;
 
 /** When each conversation got its last report. */
 const reportedAt = new ChatMap<number>();
+/** How many reports are on their way into their conversations. */
+let arriving = 0;
 
 /** It waits in the conversation until a turn has it. One page brings it into the running one, or begins another. */
 export function sendReport(window: AppWindow | undefined, sid: string, fields: Omit<Report, 'id'>): void {
   const report: Report = { id: randomUUID(), ...fields };
   reportedAt.set(sid, Date.now());
-  const leave = () => leaveToPage(window, sid, report, report.id);
+  arriving++;
+  function leave(): void {
+    arriving--;
+    leaveToPage(window, sid, report, report.id);
+  }
   addReport(sid, report).catch(console.warn).then(leave);
 }
 
@@ -30,5 +36,6 @@ export const forgetReports = (sid: string): void => void reportedAt.delete(sid);
 
 /** How many conversations are taking a report in, or go on after one. */
 export const answeringReports = (): number =>
+  arriving +
   reportedAt.keys().filter((sid) => turnOf(sid) || (Date.now() - reportedAt.get(sid)! < TAKING_MS && isLeftToPage(sid)))
     .length;

@@ -59,12 +59,12 @@ function queueEarlierReports(key: string): void {
     const { outbox } = wf ?? sub ?? {};
     return outbox ? { id, ...outbox } : [];
   });
+  if (onCards.length + held.length === 0) return;
   const isHeard = ({ text }: Outbox) => messages.some(({ role, sent }) => role === 'user' && sent?.includes(text));
   const reports = [...onCards, ...held].filter((outbox) => !isHeard(outbox));
   const items = reports.map(({ id = newId(), text: send, display: text }): QueueItem => {
     return { id, text, send, mode: 'steer', auto: true };
   });
-  if (onCards.length + held.length === 0) return;
   patchSession(key, { held: undefined, messages: messages.map(withoutOutboxes), queued: [...queued, ...items] });
 }
 
