@@ -24,12 +24,14 @@ export function createUnsaved(calls: Calls, askToSave: () => void) {
     /** Has the interface save what it holds, as before a window closes. */
     async settle(): Promise<void> {
       const end = Date.now() + SAVING_MS;
-      if (hasWords) {
-        askToSave();
-        await Promise.race([saved.promise, wait(SAVING_MS)]);
+      // One write may follow from another, and words come while others are being saved.
+      for (let calm = 0; calm < 2 && Date.now() < end; calm = holdsWork() ? 0 : calm + 1) {
+        if (hasWords) {
+          askToSave();
+          await Promise.race([saved.promise, wait(end - Date.now())]);
+        }
+        await wait(100);
       }
-      // One write may follow from another.
-      for (let calm = 0; calm < 2 && Date.now() < end; calm = holdsWork() ? 0 : calm + 1) await wait(100);
     },
   };
 }
