@@ -3,7 +3,7 @@ import { baseName } from '../library/index.ts';
 import type { LocalStat } from './local.ts';
 import { areTwoSongs, isCard, isMap, isSetFile, type Merged, withSourcesOf } from './merge.ts';
 import { isNewOnBoth } from './namesakes.ts';
-import { conflictPath, isConflictCopy, isShard, isSong, isSongHistory } from './paths.ts';
+import { conflictPath, isConflictCopy, isShard, isSong, isSongHistory, keyOf } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { changedMeanwhile, type FilePorts, type FileVersions, type Version } from './versions.ts';
 
@@ -25,7 +25,7 @@ function mergeBytes(
     const [own, other, agreed] = ports.dates.joinable(entry.key, [mine, others, base]);
     return ports.merge(entry.key, own, other, false, agreed);
   }
-  const theirs = ports.withOwnNames(entry.key, others) ?? others;
+  const theirs = ports.withOwnNames(keyOf(entry.remote!.path), others) ?? others;
   // Where a source has gone, the device knows that the card was made on.
   const isOwn = ports.isOwnCard(entry);
   const first = isCard(entry.key) && !isOwn ? withSourcesOf(theirs, mine, base) : mine;

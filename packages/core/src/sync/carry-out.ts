@@ -1,5 +1,6 @@
 import { tx } from '../i18n/index.ts';
 import { annotationPath, parentOf } from '../library/index.ts';
+import { crossedCards } from './crossed-cards.ts';
 import { followCrossedSources } from './crossed-sources.ts';
 import { eraseSets, keptInPlace, withoutHalfMoves } from './deletions.ts';
 import { isNoRoom, sizeOf } from './failures.ts';
@@ -58,6 +59,9 @@ export async function carryOut(run: Run, round: Round, plan: Plan, surveyed: Ent
   const namesakes = plan.copies.map(({ entry }) => entry).filter(origins.isInTheWay);
   await round.phase('compare', namesakes.length)(namesakes, origins.makeRoom, 1);
   if (round.hasLost(namesakes)) return;
+  const crossed = crossedCards(run, round, plan, surveyed);
+  await round.phase('compare', crossed.written.length)(crossed.written, crossed.follow);
+  if (round.hasLost(crossed.written)) return;
   const copies = plan.copies.filter(({ entry }) => !failures.has(entry));
   await origins.noteOwn(copies.map(({ entry }) => entry));
   await homes.lookBefore(plan);

@@ -1203,6 +1203,78 @@ it('leaves a card the words that come at any moment while it is told where its s
   }
 });
 
+const MOVED: Card = {
+  id: 'x',
+  set: 'A',
+  kind: 'topic',
+  note: 'first\n\nmiddle\n\nlast',
+  tags: [],
+  created: '2026-01-01',
+};
+
+/** One device has put a card into another set, and the other has written in it. */
+async function crossing(there: Partial<Card>, here: Partial<Card>, copied = false) {
+  const { one, other } = await inStep();
+  const children = [{ node: 'n', card: 'x', children: [] }];
+  const mapOf = (...below: object[]) =>
+    JSON.stringify({ id: 'm', title: 'M', root: { node: 'r', card: '1', children: below } });
+  for (const set of ['A', 'B']) {
+    one.save(`${set}/.set.json`, JSON.stringify({ name: set, created: copied ? '' : set }));
+    one.save(`${set}/maps/m.map.json`, mapOf(...(set === 'A' ? children : [])));
+  }
+  one.save('A/cards/x.md', cardToMarkdown(MOVED));
+  for (const device of [one, other]) await device.sync();
+  one.files.delete('A/cards/x.md');
+  one.save('B/cards/x.md', cardToMarkdown({ ...MOVED, ...there }));
+  for (const set of ['A', 'B']) one.save(`${set}/maps/m.map.json`, mapOf(...(set === 'B' ? children : [])));
+  other.save('A/cards/x.md', cardToMarkdown({ ...MOVED, ...here }));
+  return { one, other };
+}
+
+it.each(['the one that moves it', 'the one that writes'])(
+  'has words follow a card to another set, wherever a run is cut off, when %s syncs first',
+  async (who) => {
+    for (let after = 0, isOver = false; !isOver; after++) {
+      const { one, other } = await crossing({ tags: ['new'] }, { note: MOVED.note.replace('last', 'last words') });
+      const [first, second] = who.endsWith('writes') ? [other, one] : [one, other];
+      await first.sync();
+      isOver = await second.sync({ cut: { after, by: 'kill' } }).then(
+        () => true,
+        () => false,
+      );
+      for (const device of [second, first, second]) expect((await device.sync()).conflicts).toEqual([]);
+      expect(first.texts()).toEqual(second.texts());
+      expect(one.texts()).not.toHaveProperty(['A/cards/x.md']);
+      expect(one.texts()['B/cards/x.md'], `after ${after}`).toMatch(/- new\n(?:.|\n)*last words/);
+    }
+  },
+);
+
+it.each<[string, Parameters<typeof crossing>]>([
+  ['both have changed one passage', [{ note: 'first\n\nmine' }, { note: 'first\n\ntheirs' }]],
+  ['it shows a picture of its set', [{}, { note: `${MOVED.note}\n\n![](assets/new.png)` }]],
+  ['the other set is a copy', [{}, { note: 'written' }, true]],
+])('leaves a card in both sets where %s', async (_, [there, here, copied]) => {
+  const { one, other } = await crossing(there, here, copied);
+  for (const device of [one, other, one]) await device.sync();
+  for (const device of [one, other])
+    expect(device.texts()).toMatchObject({
+      'A/cards/x.md': cardToMarkdown({ ...MOVED, ...here }),
+      'B/cards/x.md': cardToMarkdown({ ...MOVED, ...there }),
+    });
+});
+
+it('keeps the words of a card that lies in two sets, and that each device has deleted in another one', async () => {
+  const { one, other } = await crossing({}, {});
+  for (const device of [one, other]) device.save('A/cards/x.md', cardToMarkdown(MOVED));
+  for (const device of [one, other, one]) await device.sync();
+  one.files.delete('A/cards/x.md');
+  other.files.delete('B/cards/x.md');
+  other.save('A/cards/x.md', cardToMarkdown({ ...MOVED, note: 'written' }));
+  for (const device of [one, other, one]) await device.sync();
+  for (const device of [one, other]) expect(Object.values(device.texts()).join()).toContain('written');
+});
+
 it.each(['A', 'B'])('keeps a document of which two devices have each deleted another copy, one in %s', async (set) => {
   const { one, other } = await inStep();
   one.save('B/.set.json', '{"name":"B"}');

@@ -40,7 +40,7 @@ function mapOfCards(set: string, cards: ReadonlySet<string>): MindMap {
 const PATIENCE = 600_000;
 
 /** No copy of one, and no file of a document's folder. */
-const isCard = (path: string) => /^[^./][^/]*\/cards\/[^/]+\.md$/.test(path);
+export const isCard = (path: string): boolean => /^[^./][^/]*\/cards\/[^/]+\.md$/.test(path);
 const setOf = (path: string) => parentOf(parentOf(path));
 const idOf = (card: string, set: string) => card.slice(set.length + 1);
 const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
