@@ -29,8 +29,11 @@ export function createBoxes() {
   let recalled: Promise<void> | undefined;
 
   async function read(): Promise<void> {
-    const text = await readFile(file(), 'utf8').catch(() => '');
-    if (!text) void keepBoxes();
+    const text = await readFile(file(), 'utf8').catch((error) => {
+      // Once the disk is full, it is too late to begin the file.
+      if (error.code === 'ENOENT') void keepBoxes();
+      return '';
+    });
     const stored = parseJson(text);
     // Earlier versions have remembered only the messages of this computer.
     const places = (Array.isArray(stored) ? stored : []).map((each) => [each, THIS_COMPUTER].flat().slice(0, 2));
