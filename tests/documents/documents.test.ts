@@ -141,17 +141,18 @@ it('copies all of a long text, also while it is still being put into the page, a
   const last = page.locator('.doc-inner p').last();
   await page.keyboard.press('Control+a');
   expect([await last.textContent(), await last.isVisible()]).toEqual(['End', false]);
-  const copied = page.evaluate(
-    () =>
-      new Promise<string>((done) =>
-        window.addEventListener('copy', ({ clipboardData }) => done(clipboardData!.getData('text/plain')), {
-          once: true,
-        }),
-      ),
-  );
-  await page.waitForTimeout(100);
+  // The page is busy: without an answer from it, the keys may come before the listener.
+  const copied = await page.evaluateHandle(() => ({
+    text: new Promise<string>((done) =>
+      window.addEventListener('copy', ({ clipboardData }) => done(clipboardData!.getData('text/plain')), {
+        once: true,
+      }),
+    ),
+  }));
   await page.keyboard.press('Control+c');
-  expect((await copied).match(/Salt water sinks while it cools\.\n\n|End$/g)).toHaveLength(120_001);
+  expect((await copied.evaluate(({ text }) => text)).match(/Salt water sinks while it cools\.\n\n|End$/g)).toHaveLength(
+    120_001,
+  );
   await page.locator('.doc-view').evaluate((view) => view.scrollTo(0, view.scrollHeight));
   await last.waitFor();
   await page.locator('.doc-view').click();
