@@ -7,7 +7,7 @@ import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrap
 import sharp from 'sharp';
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest';
 import { gate, type Reply, startFakeModel, textOf } from '../../../tests/harness/fake-model.ts';
-import { approvalInfo, rememberFolder } from '../guard/index.ts';
+import { approvalInfo, levelOf, noteRestricted, rememberFolder } from '../guard/index.ts';
 import { registerAgent } from './index.ts';
 
 const setUp = vi.hoisted(() => ({
@@ -197,6 +197,19 @@ describe('a turn', () => {
     await chat.say('How did it go?');
     expect(said(0)).toEqual(['How did it go?', 'Exit code 0']);
     expect(chat.all('injected')).toMatchObject([{ id: 'r' }]);
+  });
+
+  it('asks more once a report comes in where a device that may not approve has written', async () => {
+    const chat = await openChat();
+    noteRestricted(chat.sid);
+    const levels: string[] = [];
+    for (const reports of [[], [report]]) {
+      setUp.reports = reports;
+      model.reply('Well.');
+      await chat.say('Go on');
+      levels.push(levelOf(chat.sid));
+    }
+    expect(levels).toEqual(['bypass', 'manual']);
   });
 
   it.each([

@@ -6,7 +6,7 @@ import { type AppWindow, type RequestHandler, replaceWindowList, setFolder, wrap
 import { expect, it, vi } from 'vitest';
 import { inLibraryOf, registerLibrary } from '../library/index.ts';
 import { createAnswering } from './answering.ts';
-import { forgetChat, hearAgent, openAnswer, provideAgents, registerOpenChats } from './index.ts';
+import { addReport, forgetChat, hearAgent, openAnswer, provideAgents, registerOpenChats } from './index.ts';
 
 const { picked } = vi.hoisted(() => ({ picked: [] as string[] }));
 vi.mock('@lumivane/runtime', async (original) => ({
@@ -112,6 +112,19 @@ it('has the file say as much for the model as for people while words pour in', a
   }
   clearInterval(pour);
   provideAgents(agents);
+});
+
+it('has no report wait that another computer has brought into the conversation', async () => {
+  const root = library();
+  picked[0] = root;
+  await ask('vault:choose');
+  const file = join(root, CHAT);
+  for (const id of ['r', 'other']) await addReport(KEY, { type: 'bg_done', id, title: 'Build ended', text: 'Exit code 0' });
+  await vi.waitFor(() => expect(JSON.parse(readFileSync(file, 'utf8')).queued).toHaveLength(2));
+  const said = [{ role: 'user', text: 'Build ended', sent: 'Exit code 0', cp: 'r', auto: true }];
+  writeFileSync(file, JSON.stringify({ id: 'c', messages: said }));
+  await ask('chat:look', KEY);
+  expect(await ask('chat:queue', KEY)).toMatchObject([{ id: 'other' }]);
 });
 
 it('refuses a question whose conversation was deleted, and begins that anew after a reset', async () => {

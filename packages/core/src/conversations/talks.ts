@@ -189,7 +189,11 @@ export function createTalks<M extends Placed, Asker>(ports: TalkPorts<M, Asker>)
     };
     // Only `look` finds out that it has come back.
     if (!deleted.has(file)) keep(talk);
-    if (known) ports.tell(key, { number, before: -1 });
+    if (known) {
+      // Another computer may have said what still waits here.
+      ports.noteSaid(asker, key, [...exchangesOf(talk.messages).keys()], []);
+      ports.tell(key, { number, before: -1 });
+    }
     return talk;
   }
 

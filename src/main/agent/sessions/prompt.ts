@@ -6,7 +6,7 @@ import { errorText, relayToSubs, takeSubRuns, withdrawRelay } from '@lumivane/ai
 import { type Loop, type LoopSetup, wireSessionId } from '@lumivane/ai/turn';
 import { noModel } from '@lumivane/core/failures';
 import { tx } from '@lumivane/core/i18n';
-import { alog, asInTurn, configs, isVibe, kernelName, permGuard, winOf } from '../../guard/index.ts';
+import { alog, asInTurn, configs, isVibe, judgeMessage, kernelName, permGuard, winOf } from '../../guard/index.ts';
 import { repairHistory, safeImage } from '../../images/index.ts';
 import { aiErrorEvent, effortFor, modelFor } from '../../models/index.ts';
 import { waitingReports } from '../../open-chats/index.ts';
@@ -121,7 +121,10 @@ export async function prompt(turn: Turn, request: Prompt): Promise<void> {
   }
   await run(turn, loop, messages, () => {
     for (const said of followUps) loop.steer(said.interjection.id, said.message, 'followUp');
-    for (const { id, text } of waitingReports(sid)) loop.steer(id, userMessage(text, [], { turn: id }), 'steer');
+    for (const { id, text } of waitingReports(sid)) {
+      judgeMessage(sid, id, { restricted: false, auto: true, into: true, text });
+      loop.steer(id, userMessage(text, [], { turn: id }), 'steer');
+    }
   });
 }
 
