@@ -119,7 +119,8 @@ it('has no report wait that another computer has brought into the conversation',
   picked[0] = root;
   await ask('vault:choose');
   const file = join(root, CHAT);
-  for (const id of ['r', 'other']) await addReport(KEY, { type: 'bg_done', id, title: 'Build ended', text: 'Exit code 0' });
+  for (const id of ['r', 'other'])
+    await addReport(KEY, { type: 'bg_done', id, title: 'Build ended', text: 'Exit code 0' });
   await vi.waitFor(() => expect(JSON.parse(readFileSync(file, 'utf8')).queued).toHaveLength(2));
   const said = [{ role: 'user', text: 'Build ended', sent: 'Exit code 0', cp: 'r', auto: true }];
   writeFileSync(file, JSON.stringify({ id: 'c', messages: said }));

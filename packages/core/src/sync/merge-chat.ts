@@ -25,6 +25,16 @@ function isAnswered({ messages, transcript }: JsonRecord): boolean {
 const isPlain = ({ harness, queued }: JsonRecord) =>
   !harness && !(Array.isArray(queued) && queued.some((item) => !isRecord(item) || !item.auto));
 
+/** Reports from the background that wait on either device, and have been taken on neither. */
+function waitingOn(base: JsonRecord, sides: JsonRecord[]): JsonRecord[] {
+  const [before, ...lists] = [base, ...sides].map(({ queued }) => {
+    const items = Array.isArray(queued) ? queued.filter(isRecord) : [];
+    return new Map(items.map((item) => [item.id, item]));
+  });
+  const all = new Map(lists.flatMap((list) => [...list]));
+  return [...all.values()].filter(({ id }) => !before!.has(id) || lists.every((list) => list.has(id)));
+}
+
 /**
  * A conversation that went on on two devices: first what was said on the one that rested earlier, then the rest. Null
  * where either did more than go on.
@@ -43,6 +53,8 @@ export function mergeChat(texts: readonly string[]): string | null {
     if (!one || !other) return null;
     merged[name] = [...before, ...one, ...other];
   }
+  const queued = waitingOn(base, sides);
+  merged.queued = queued.length > 0 ? queued : undefined;
   // By this time a window knows whether the file holds anything new to it.
   const latest = Date.parse(String(second!.updated));
   if (latest) merged.updated = new Date(latest + 1).toISOString();

@@ -152,6 +152,16 @@ it.each([
   if (texts) expect(joined.transcript.slice(1)).toEqual(chat('3', texts).transcript.slice(1));
 });
 
+it('keeps the reports of both devices waiting in a joined conversation, but none that one has taken', () => {
+  const queued = (...ids: string[]) => ({ queued: ids.map((id) => ({ id, auto: true })) });
+  const base = chat('1', BEGUN, queued('taken', 'old'));
+  const mine = chat('2', [...BEGUN, 'two', 'second'], queued('old', 'mine'));
+  const theirs = chat('3', [...BEGUN, 'late', 'answer'], queued('taken', 'old', 'theirs'));
+  expect(JSON.parse(merge('S/.ai/chats/c.json', base, mine, theirs) as string)).toMatchObject(
+    queued('old', 'mine', 'theirs'),
+  );
+});
+
 it('keeps the nodes that both devices added to a map', () => {
   const map = (...ids: string[]) => ({
     id: 'm',
