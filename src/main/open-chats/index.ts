@@ -9,7 +9,7 @@ import {
 } from '@lumivane/ai/chat';
 import type { AgentEvent, BranchMessage, CatchUp, ChatPart, Report } from '@lumivane/core/channels';
 import { ChatMap } from '@lumivane/core/chat-memory';
-import { createTalks, isReport, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
+import { createTalks, isReport, reportItem, type StoredTalk, type Waiting } from '@lumivane/core/conversations';
 import { withSource } from '@lumivane/core/i18n';
 import { type AppWindow, allWindows, onApp, type QuitEvent, quit, type Sender } from '@lumivane/runtime';
 import { broadcast, handle, sendTo, tellOthers } from '../channels/index.ts';
@@ -256,8 +256,8 @@ export const waitingReports = (key: string): Report<'bg_done'>[] =>
   });
 
 /** Has a report wait for the conversation's turns. */
-export const addReport = (key: string, { id, title, text }: Report): Promise<void> =>
-  waiting.add(stayInVault(nobody, libraryOf(key)), key, { id, text: title, send: text, mode: 'steer', auto: true });
+export const addReport = (key: string, report: Report): Promise<void> =>
+  waiting.add(stayInVault(nobody, libraryOf(key)), key, reportItem(report));
 
 /** A conversation as its file will say it, where that lags behind what was said. */
 export async function unsavedChat(key: string) {

@@ -1,12 +1,7 @@
-import type { Placed, StoredTalk } from '@lumivane/core/conversations';
+import { idsIn, type Placed, type StoredTalk } from '@lumivane/core/conversations';
 
 /** By the id of a message, who waits for it to stand in a file. */
 const awaited = new Map<unknown, () => void>();
-
-const idsIn = ({ fields, messages }: StoredTalk<Placed>): unknown[] => {
-  const queued = Array.isArray(fields.queued) ? fields.queued : [];
-  return [...messages.map(({ cp }) => cp), ...queued.map(({ id }) => id)];
-};
 
 /** Tells those who wait for a message of a conversation that is in its file now. */
 export function noteStored(content: StoredTalk<Placed>): void {

@@ -96,7 +96,8 @@ const withFields = (before: Fields, change: Fields): Fields =>
 const sayable = (fields: Fields = {}): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([name]) => ![...NOT_SAID, ...TURN_FIELDS].includes(name)));
 
-const idsIn = ({ fields, messages }: StoredTalk<Placed>): Set<unknown> => {
+/** Of all messages, as said or as waiting. */
+export const idsIn = ({ fields, messages }: StoredTalk<Placed>): Set<unknown> => {
   const queued = Array.isArray(fields.queued) ? (fields.queued as Waiting[]) : [];
   return new Set([...exchangesOf(messages).keys(), ...queued.map(({ id }) => id)]);
 };

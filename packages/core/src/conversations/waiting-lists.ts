@@ -52,6 +52,9 @@ const isOnHub = ({ fields }: TalkAtRest): boolean => fields.engine === 'harness'
 const asUnsaid = (item: Waiting): Waiting => ({ ...item, unsaid: true });
 /** It waits until a turn takes it, however many end before. Whoever sends other automatic messages sends them again. */
 export const isReport = ({ auto, writer }: Pick<Waiting, 'auto' | 'writer'>): boolean => auto === true && !writer;
+export const reportItem = ({ id, title, text }: { id: string; title: string; text: string }): Waiting => {
+  return { id, text: title, send: text, mode: 'steer', auto: true };
+};
 const isSaid = ({ messages }: TalkAtRest, id: string): boolean => messages.some(({ cp }) => cp === id);
 
 /**

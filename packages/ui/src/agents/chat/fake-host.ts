@@ -2,13 +2,14 @@
 
 import { type ChatEvent, type ChatMessage, createAnswers, failure, mendChat, type QueueItem } from '@lumivane/ai/chat';
 import { type Message, userMessage, withQuestion } from '@lumivane/ai/messages';
-import type { Approval, CatchUp, Decision, PendingApproval, PromptOptions, Report } from '@lumivane/core/channels';
+import type { Approval, CatchUp, Decision, PendingApproval, PromptOptions } from '@lumivane/core/channels';
 import {
   createTalks,
   createWaitingLists,
   type Fields,
   type Placed,
   type QueueChange,
+  reportItem,
   type SaidChange,
   type TalkPorts,
   THIS_COMPUTER,
@@ -122,10 +123,6 @@ const pathOf = (key: string) => key.replace(/::(.*)/, '/.ai/chats/$1.json');
 const reading = {
   read: (message: Placed & object) => message as ChatMessage,
   keep: (message: unknown) => copyOf(message) as Placed & object,
-};
-
-const reportItem = ({ id, title, text }: Report): Waiting => {
-  return { id, text: title, send: text, mode: 'steer', auto: true };
 };
 
 /** Puts what agents do into the conversation, and leaves to one page what only a page can do. */
