@@ -1,5 +1,5 @@
 import type { Local } from './local.ts';
-import { keyOf } from './paths.ts';
+import { isConflictCopy, keyOf } from './paths.ts';
 import { sameVersion } from './plan.ts';
 import type { Remote } from './remote.ts';
 import type { SyncState } from './state.ts';
@@ -20,11 +20,22 @@ export async function liesOn(dav: Remote, { files }: SyncState): Promise<boolean
   return same.length * 2 > named.length;
 }
 
-/** Whether most of the files are gone, as in the empty folder that a disk leaves. */
-async function isEmptied(local: Local, { files }: SyncState): Promise<boolean> {
-  const here = new Set(Array.from((await local.walk()).keys(), keyOf));
-  const known = Object.keys(files);
-  return known.filter((key) => here.has(key)).length * 2 < known.length;
+/**
+ * What is still known of a folder from which most files are gone, as when a disk leaves it empty; else null. What is there
+ * in another version may be from a backup, and so replaces nothing without a conflict copy. Those come back unasked.
+ */
+async function knownOfEmptied(local: Local, state: SyncState): Promise<SyncState | null> {
+  const here = new Map(Array.from(await local.walk(), ([path, stat]) => [keyOf(path), stat]));
+  const records = Object.entries(state.files);
+  if (records.filter(([key]) => here.has(key)).length * 2 >= records.length) return null;
+  const isDoubtful = ([key, { size, mtime }]: (typeof records)[number]) => {
+    const stat = here.get(key);
+    return stat ? stat.size !== size || stat.mtime !== mtime : isConflictCopy(key);
+  };
+  const doubtful = new Set(records.filter(isDoubtful).map(([key]) => key));
+  const files = Object.fromEntries(records.filter(([key]) => !doubtful.has(key)));
+  const versions = [...(state.origins?.versions ?? []), ...doubtful];
+  return { ...state, files, origins: { ...state.origins, versions } };
 }
 
 /**
@@ -52,8 +63,8 @@ export async function startingState({ local, dav, state }: Ports): Promise<SyncS
     const hasDiverged = (memory.isCopy || memory.isOthers) && known.length * 2 > named.length;
     if (hasDiverged) return { files: {}, memory: time, isCopy: true, hasDiverged };
     // The user is asked what became of a folder that lost its files along with the memory.
-    const isLost = !time && (await isEmptied(local, state));
-    return isPutBack && !isLost ? { files: {} } : state;
+    const left = time ? null : await knownOfEmptied(local, state);
+    return left ?? (isPutBack ? { files: {} } : state);
   }
   const adopted = { ...memory.state, memory: time };
   if (!isBackup) return adopted;

@@ -557,6 +557,27 @@ it('puts no backup from before the first sync over what came since', async () =>
   expect(server.files.has('library/A/cards/new.md')).toBe(true);
 });
 
+it.each(['restore', 'delete'] as const)(
+  'has no file of an old backup that lacks most others replace a newer one when the user answers: %s',
+  async (resolve) => {
+    const { one, other } = await inStep();
+    const paths = ['A/cards/0.md', 'A/sources/paper.pdf'];
+    for (const path of paths) other.save(path, `newer ${path}`);
+    other.save('.conflicts/A/cards/1 (2026-01-01 12345678).md', 'kept aside');
+    for (const device of [other, one]) await device.sync();
+    const files = new Map(paths.map((path) => [path, { text: `old ${path}`, mtime: 1 }]));
+    one.restore({ files, bases: new Map(), memory: undefined });
+    const asked = await one.sync().catch((error) => error);
+    expect(asked).toMatchObject({ where: 'remote', n: 11 });
+    await one.sync({ resolve, asked });
+    await other.sync();
+    expect(other.texts()).toEqual(one.texts());
+    const texts = paths.flatMap((path) => [`newer ${path}`, `old ${path}`]);
+    expect(Object.values(one.texts())).toEqual(expect.arrayContaining(['kept aside', ...texts]));
+    expect(Object.keys(one.texts()).filter((path) => path.startsWith('A/sources/'))).toEqual(['A/sources/paper.pdf']);
+  },
+);
+
 it('puts no backup over what was sent while the disk was full', async () => {
   for (let refused = 0; refused < 40; refused++) {
     let asked = Number.NEGATIVE_INFINITY;
