@@ -261,7 +261,7 @@ async function findNode() {
   );
 }
 
-if (['start', 'dev', 'test', 'bench', 'sessions'].includes(task)) await prepareBrowser();
+if (['start', 'dev', 'test', 'peerless-tests', 'peers', 'bench', 'sessions'].includes(task)) await prepareBrowser();
 if (interrupted) process.exit(130);
 await preparePackages();
 writeLists();
