@@ -9,14 +9,14 @@ import { seek } from './playback.ts';
 const WIDEST = 1280;
 
 const LOOK_MS = 20;
-/** So long a picture may take to be decoded on a busy computer. */
-const DECODING_MS = 8000;
+/** So long a picture may take on a busy computer. */
+const PATIENCE_MS = 15_000;
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, LOOK_MS));
 
 /** Until a jump has ended, the picture is the one of the place before. The browser does not always tell of its end. */
-async function arrived(video: HTMLVideoElement): Promise<void> {
-  while (video.seeking && !video.error) await pause();
+async function arrived(video: HTMLVideoElement, end: number): Promise<void> {
+  while (video.seeking && !video.error && performance.now() < end) await pause();
 }
 
 /** None when the video had no picture to give. */
@@ -32,16 +32,18 @@ function drawFrame(video: HTMLVideoElement): OffscreenCanvas | undefined {
 /** The picture of a video at its present time as a PNG; none where it has no picture or may not be read. */
 export async function captureFrame(video: HTMLMediaElement): Promise<Uint8Array | undefined> {
   if (!(video instanceof HTMLVideoElement) || !video.videoWidth) return undefined;
+  const end = performance.now() + PATIENCE_MS;
   try {
-    await arrived(video);
+    await arrived(video, end);
     let canvas = drawFrame(video);
     // A video that has neither played nor jumped may not have decoded its picture yet.
     if (!canvas) seek(video, video.currentTime);
-    for (const began = performance.now(); !canvas && performance.now() - began < DECODING_MS; ) {
+    while (!canvas && performance.now() < end) {
       await pause();
-      await arrived(video);
+      await arrived(video, end);
       canvas = drawFrame(video);
     }
+    if (video.seeking) return undefined;
     return await (await canvas?.convertToBlob({ type: 'image/png' }))?.bytes();
   } catch {
     return undefined;
