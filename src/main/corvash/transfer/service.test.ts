@@ -307,14 +307,15 @@ describe('undo', () => {
     expect([await chat.undo(false), files().length]).toMatchObject([result, remaining]);
   });
 
-  it('deletes nothing for another chat, a busy one, or an entry that points elsewhere', async () => {
+  it('deletes nothing for another chat, a copied or busy one, or an entry that points elsewhere', async () => {
     const { chat, service, deps, busy, root } = begun('zazeduz');
     const { id = '', to } = (await chat.move('codex')).card;
     const { sid } = chat.state;
     expect(await service.undo({ id, sid: 'other', force: true })).toMatchObject({ code: 'unsafe' });
-    for (const change of [{ home: root }, { session: 'another' }]) {
-      const entry = deps.store.get(id)!;
-      deps.store.put({ ...entry, id: JSON.stringify(change), to: { ...entry.to, ...change } });
+    const entry = deps.store.get(id)!;
+    const elsewhere = [{ home: root }, { session: 'another' }].map((change) => ({ to: { ...entry.to, ...change } }));
+    for (const change of [...elsewhere, { device: `${sid}~1` }]) {
+      deps.store.put({ ...entry, id: JSON.stringify(change), ...change });
       expect(await service.undo({ id: JSON.stringify(change), force: true })).toMatchObject({ code: 'unsafe' });
     }
     busy.add(sid);

@@ -12,6 +12,8 @@ export interface LedgerEntry {
   id: string;
   /** The chat that asked. */
   sid: string;
+  /** Its `keyOnDevice`. Former versions noted none. */
+  device?: string;
   /** The chat that goes on in the new session. */
   ownerSid?: string;
   /** Finds the entry again for the same source and target, until it is undone. */

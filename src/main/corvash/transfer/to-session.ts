@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import type { TransferCard, TransferResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { keyOnDevice } from '../../library/index.ts';
 import { statOf } from '../../regular-files/index.ts';
 import type { InjectResult } from '../adapter/index.ts';
 import { FallbackPortable, type HistoryRead } from '../history/index.ts';
@@ -20,7 +21,8 @@ const ownerOf = ({ source, request }: Run): string => (source.from.kind === 'she
 
 function cacheKey({ deps, request: { sid, to, into = '', root }, source }: Run, { adapter }: Target): string {
   const { configEnv } = adapter.meta;
-  return sha([sid, source.key, to, into, root, (configEnv && deps.envFor(to)[configEnv]) || '', 'session']);
+  const home = (configEnv && deps.envFor(to)[configEnv]) || '';
+  return sha([keyOnDevice(sid), source.key, to, into, root, home, 'session']);
 }
 
 function reused(run: Run, key: string): TransferResult | undefined {
@@ -36,7 +38,7 @@ function entryOf(run: Run, key: string, card: TransferCard, written: InjectResul
   const { session, file, home, mode, bytes, lines } = written;
   const { createdAt, snapshotAt, sourceModifiedAt } = card;
   return {
-    ...{ id: card.id!, sid, ownerSid: ownerOf(run), key },
+    ...{ id: card.id!, sid, device: keyOnDevice(sid), ownerSid: ownerOf(run), key },
     from:
       'zazeduz' in from
         ? { kind: 'zazeduz', chat: from.zazeduz.id }

@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { UndoReq, UndoResult } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
+import { keyOnDevice } from '../../library/index.ts';
 import { patiently } from '../../regular-files/index.ts';
 import { isUnder } from '../processes/index.ts';
 import { unpackZstd } from '../streams/index.ts';
@@ -17,6 +18,9 @@ const undone = ({ from: { kind, shell, session } }: LedgerEntry, removed: boolea
   ...{ ok: true, removed },
   ...(kind === 'shell' && shell && session && { restore: { shell, session } }),
 });
+
+/** A copied library has the cards of the first one's transfers, too. */
+const isOfLibrary = ({ sid, device = sid }: LedgerEntry) => device === keyOnDevice(sid);
 
 function isOwner({ lineage }: TransferDeps, { ownerSid, sid, from, to }: LedgerEntry, asking: string): boolean {
   if (asking === (ownerSid ?? sid)) return true;
@@ -77,7 +81,7 @@ export async function undoTransfer(deps: TransferDeps, request: UndoReq): Promis
   const { id, sid } = request;
   const entry = deps.store.get(id);
   if (!entry) return unknownTransfer();
-  if (sid && !isOwner(deps, entry, sid)) return fail(tx('这次转接属于另一段对话'), 'unsafe');
+  if (!isOfLibrary(entry) || (sid && !isOwner(deps, entry, sid))) return fail(tx('这次转接属于另一段对话'), 'unsafe');
   if (entry.undoneAt) return undone(entry, false);
   if (entry.mode !== 'file' || !entry.to.file || !entry.to.home)
     return fail(tx('这次转接没有可撤销的文件'), 'notUndoable');
