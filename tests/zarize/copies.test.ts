@@ -1,9 +1,9 @@
-import { cpSync } from 'node:fs';
+import { cpSync, readFileSync } from 'node:fs';
 import type { PendingApproval, SessionConfig } from '@lumivane/core/channels';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { runTurn } from '../dudor/steps.ts';
-import { textOf } from '../harness/fake-model.ts';
+import { gate, textOf } from '../harness/fake-model.ts';
 import { renewedApplication } from '../harness/vitest/shared.ts';
 import { answered, chatIn, chooseLibrary, composer, openZarize, say } from './steps.ts';
 
@@ -82,4 +82,39 @@ it('keeps their sessions apart on Dudor, too', async () => {
   await page.evaluate(() => window.kq.vault.choose());
   await runTurn(page, '.vibe::pi', config, 'Told to the copy');
   expect(sent()).toEqual(['Common words', 'Told to the copy']);
+});
+
+it('keeps for each what its turns change, also those that the choice of the other one stops', async () => {
+  const { page, model, sandbox } = await renewed(({ library, path }) => ({
+    files: { 'home/p/a.txt': 'a0', 'home/p/b.txt': 'b0' },
+    answers: [[library], [path('copy of files')], 1, [library]],
+  }));
+  const sid = '.vibe::files';
+  const config: SessionConfig = { root: sandbox.path('home/p'), perm: 'bypass' };
+  const read = () => ['a', 'b'].map((name) => readFileSync(sandbox.path(`home/p/${name}.txt`), 'utf8'));
+  const edit = (old_text: string, new_text: string) => ({
+    tools: [{ name: 'edit_file', args: { path: `${old_text[0]}.txt`, old_text, new_text } }],
+  });
+  const run = (turn: string) => runTurn(page, sid, config, turn, 'allow', { turn });
+  const turns = () => page.evaluate((sid) => window.kq.agent.otherTurns(sid, []), sid);
+  const choose = () => page.evaluate(() => window.kq.vault.choose());
+  await choose();
+  model.reply(edit('a0', 'a1'), 'Done');
+  await run('both');
+  await expect.poll(() => chatIn(sandbox.library), { timeout: 15_000 }).toMatch(/"cp":"both".*Done/s);
+  cpSync(sandbox.library, sandbox.path('copy of files'), { recursive: true });
+  model.reply(edit('a1', 'a2'), { after: gate(), text: 'Never said' });
+  const stopped = run('one');
+  await expect.poll(read).toEqual(['a2', 'b0']);
+
+  await choose();
+  await stopped;
+  model.reply(edit('b0', 'b1'), 'Done');
+  await run('copy');
+  expect(await turns()).toEqual(['both', 'one', 'copy']);
+
+  await choose();
+  expect(await turns()).toEqual(['both', 'one']);
+  await page.evaluate((sid) => window.kq.agent.rewindFiles(sid, ['both', 'one']), sid);
+  expect(read()).toEqual(['a0', 'b1']);
 });

@@ -1,10 +1,11 @@
+import { ChatMap } from '@lumivane/core/chat-memory';
 import { hashOf, MAX_CHECKPOINT_BYTES, type Records } from './records.ts';
 
 /** Notes what files hold before and after each change. */
 export function createCapture({ ports, recordOf, extend, replace, journalOf }: Records) {
   const { readFile, saveJournal } = ports;
   /** By conversation, the files that are being changed, once for each change. */
-  const changing = new Map<string, string[]>();
+  const changing = new ChatMap<string[]>();
 
   async function keepBefore(sid: string, turn: string, path: string): Promise<void> {
     const record = await recordOf(sid, turn);

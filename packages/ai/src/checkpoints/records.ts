@@ -1,4 +1,5 @@
 import type { ChangedFile } from '@lumivane/core/channels';
+import { keyInLibrary } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import { hashText } from '../messages/index.ts';
 
@@ -77,7 +78,7 @@ export const changedFiles = (files: Iterable<[string, FileState]>): ChangedFile[
 /** What is stored of conversations' turns, read through a small cache. */
 export function createRecords(ports: CheckpointPorts) {
   const cache = new Map<string, TurnRecord>();
-  const keyOf = (sid: string, turn: string) => JSON.stringify([sid, turn]);
+  const keyOf = (sid: string, turn: string) => keyInLibrary(sid) + turn;
 
   function remember(sid: string, turn: string, record: TurnRecord): TurnRecord {
     const key = keyOf(sid, turn);

@@ -11,6 +11,9 @@ export function splitMark(name: string): [chat: string, mark: string] {
   return [chat!, mark];
 }
 
+/** Differs from that of a conversation which has the same key in another library. */
+export const keyInLibrary = (chat: string): string => JSON.stringify([libraryOf(chat), chat]);
+
 /**
  * What is kept of conversations while the application runs, by their keys. A library and a copy of it have conversations
  * of the same keys: each finds only what was kept in it.

@@ -1,3 +1,4 @@
+import { constants, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import {
@@ -12,14 +13,58 @@ import {
 import type { ChangedFile, TurnDiff } from '@lumivane/core/channels';
 import { decodeText, encodingOf } from '@lumivane/core/text';
 import { getFolder } from '@lumivane/runtime';
-import { patiently } from '../../regular-files/index.ts';
-import { copyFile, makeFolder, saveFile } from '../../save/index.ts';
+import { idsIn } from '../../chat-list/index.ts';
+import { keyOnDevice } from '../../library/index.ts';
+import { namesIn, patiently } from '../../regular-files/index.ts';
+import { copyFile, makeFolder, saveFile, saveFileNow } from '../../save/index.ts';
 import { isInside, realOf } from '../../workspace/index.ts';
 import { readRegularFile, tellLibrary, writeThrough } from '../../workspace-files/index.ts';
 import { createCommandFiles } from './by-command.ts';
 
 const diskName = (id: string) => id.replace(/[^\w.-]+/g, '_');
-const folderOf = (sid: string) => join(getFolder('userData'), 'checkpoints', diskName(sid));
+const folderNamed = (name: string) => join(getFolder('userData'), 'checkpoints', name);
+
+const RECORDS = /^journal$|\.(json|run)$/;
+
+/** What other turns than these have left in a file counts as somebody else's. */
+function ofTurns({ turns, files }: Journal, own: ReadonlySet<string>): Journal {
+  const traces = Object.entries(files).map(([path, trace]) => {
+    const isOwn = Object.entries(trace.leftBy ?? {}).some(([turn, hash]) => hash === trace.left && own.has(turn));
+    return [path, isOwn ? trace : { ...trace, left: 'by others' }];
+  });
+  return { turns, files: Object.fromEntries(traces) };
+}
+
+/** Begins a copied conversation, which has these turns, with the records of the first one. */
+function inherit(from: string, to: string, turns: ReadonlySet<string>): void {
+  const draft = `${to}.new`;
+  try {
+    mkdirSync(draft, { recursive: true });
+    for (const name of (namesIn(from) ?? []).filter((name) => RECORDS.test(name))) {
+      const [old, own] = [join(from, name), join(draft, name)];
+      if (name !== 'journal') copyFileSync(old, own, constants.COPYFILE_FICLONE);
+      else saveFileNow(own, JSON.stringify(ofTurns(parseJournal(readFileSync(old, 'utf8')), turns)));
+    }
+    renameSync(draft, to);
+  } catch (error) {
+    // The conversation goes on without a way back to before it was copied.
+    console.warn('[checkpoints]', error);
+    rmSync(draft, { recursive: true, force: true });
+  }
+}
+
+/** A conversation of a copied library has records of its own, though its key is that of the first one. */
+function folderOf(sid: string): string {
+  const [name, mark] = [diskName(sid), keyOnDevice(sid).slice(sid.length)];
+  const [first, folder] = [folderNamed(name), folderNamed(name + mark)];
+  if (mark && !existsSync(folder) && existsSync(first)) {
+    const turns = idsIn(sid, 'cp');
+    // Without any, its library may only be away.
+    if (turns.size > 0) inherit(first, folder, turns);
+  }
+  return folder;
+}
+
 const recordPath = (sid: string, turn: string) => join(folderOf(sid), `${diskName(turn)}.json`);
 /** Without the ending of a record, these can't be taken for one. */
 const journalPath = (sid: string) => join(folderOf(sid), 'journal');
@@ -74,10 +119,12 @@ async function save(sid: string, turn: string, record: TurnRecord): Promise<void
   await saveFile(path, JSON.stringify(toDisk(record)));
 }
 
-async function loadJournal(sid: string): Promise<Journal> {
-  const { turns, files } = JSON.parse(await readFile(journalPath(sid), 'utf8'));
+function parseJournal(text: string): Journal {
+  const { turns, files } = JSON.parse(text);
   return { turns: turns.map(String), files: Object(files) };
 }
+
+const loadJournal = async (sid: string): Promise<Journal> => parseJournal(await readFile(journalPath(sid), 'utf8'));
 
 async function saveJournal(sid: string, journal: Journal): Promise<void> {
   const path = journalPath(sid);
@@ -125,7 +172,7 @@ export async function turnFiles(sid: string, turn: string): Promise<ChangedFile[
 /** For a copy of the conversation, which has no records yet. */
 export async function copyRecords(from: string, to: string): Promise<void> {
   checkIds(from, to);
-  const names = (await readdir(folderOf(from)).catch(() => [])).filter((name) => /^journal$|\.(json|run)$/.test(name));
+  const names = (await readdir(folderOf(from)).catch(() => [])).filter((name) => RECORDS.test(name));
   if (names.length > 0) await makeFolder(folderOf(to));
   for (const name of names) await copyFile(join(folderOf(from), name), join(folderOf(to), name));
 }

@@ -1,6 +1,7 @@
 // Snapshots of a hub chat's project as git commits, without touching the user's index, HEAD, branches or stash.
 
 import { hubPath } from '../folder/index.ts';
+import { byLibrary } from './libraries.ts';
 import { type Checkpoints, type CpDeps, createCheckpoints } from './service.ts';
 
 export type { Checkpoints, CpSummary } from './service.ts';
@@ -10,5 +11,5 @@ export { copyAround, createWorktree, finishWorktree, isRemovedCopy, type Worktre
 
 /** The hub's one service. */
 export function hubCheckpoints(deps: Pick<CpDeps, 'others' | 'running' | 'log'>): Checkpoints {
-  return createCheckpoints({ ...deps, shadowDir: hubPath('shadow') });
+  return byLibrary(deps, (own) => createCheckpoints({ ...own, shadowDir: hubPath('shadow') }));
 }

@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import type { CheckpointRow, CheckpointSummary, DiffStat, GateRefusal } from '@lumivane/core/channels';
+import { splitMark } from '@lumivane/core/chat-memory';
 import { tx } from '@lumivane/core/i18n';
 import { realOf } from '../../workspace/index.ts';
 import { authorsIn, changedBesides, type EndOf } from './restore/timeline.ts';
@@ -166,7 +167,7 @@ export function createCheckpoints(deps: CpDeps) {
   async function gate(sid: string, root: string): Promise<{ ok: true } | GateRefusal> {
     if (deps.running(sid)) return { ok: false, reason: 'running', error: tx('这段对话还在运行，等它停下再还原文件') };
     // A copy of its own shields it from the project's chats, but not from its own branches.
-    const isShielded = deps.others(root, sid).length > 0 && (await ownsWorktree(sid, root));
+    const isShielded = deps.others(root, sid).length > 0 && (await ownsWorktree(splitMark(sid)[0], root));
     const others = deps.others(root, sid, isShielded).length;
     if (others === 0) return { ok: true };
     const error = tx(
@@ -213,12 +214,12 @@ export function createCheckpoints(deps: CpDeps) {
     return { files: files.map(marked) };
   }
 
-  /** For the chat `as`, a copy that goes on in the same folder. Tells how many refs it has got. */
-  async function copy(sid: string, root: string, as: string): Promise<number> {
+  /** For the chat `as`, a copy that goes on in the same folder, perhaps only from these turns. Tells how many refs it has got. */
+  async function copy(sid: string, root: string, as: string, turns?: ReadonlySet<string>): Promise<number> {
     const repo = await open(sid, root);
     if (!repo) return 0;
     await copyUnheld(unheldFile(repo, sid), unheldFile(repo, as));
-    return copyCps(repo.ctx, sid, as);
+    return copyCps(repo.ctx, sid, as, turns);
   }
 
   /** For a chat that is deleted, or leaves its working copy. Tells how many refs went. */

@@ -3,12 +3,10 @@
 
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { hash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { ChatMap, splitMark } from '@lumivane/core/chat-memory';
 import { codedError } from '@lumivane/core/failures';
 import { isRecord } from '@lumivane/core/formats';
-import { chatFileOf } from '../../chat-list/index.ts';
+import { chatText } from '../../chat-list/index.ts';
 import { keyOnDevice, onCopyFound } from '../../library/index.ts';
 import { distrustBy } from '../approvals/index.ts';
 import { deviceMemory } from './device-memory.ts';
@@ -44,14 +42,6 @@ const memory = deviceMemory<Memory>({
   first: () => nothing,
 });
 
-function textOf(root: string, sid: string): string {
-  try {
-    return readFileSync(join(root, chatFileOf(sid)), 'utf8');
-  } catch {
-    return '';
-  }
-}
-
 /** What such devices had said until then is in the copied conversations too. */
 onCopyFound(({ root, former, mark }) => {
   const { chats, histories, messages } = memory.current();
@@ -61,7 +51,7 @@ onCopyFound(({ root, former, mark }) => {
   };
   const sent = Object.entries(messages).flatMap(([sid, theirs]) =>
     copied(sid).map((copy) => {
-      const text = textOf(root, copy.slice(0, -mark.length));
+      const text = chatText(copy.slice(0, -mark.length), root);
       return [copy, Object.fromEntries(Object.entries(theirs).filter(([id]) => text.includes(id)))];
     }),
   );

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { CheckpointRow } from '@lumivane/core/channels';
+import { splitMark } from '@lumivane/core/chat-memory';
 import { type GitCtx, gitLine, gitOk, gitOut } from '../../../git/index.ts';
 import type { Repo } from './repo.ts';
 
@@ -79,9 +80,12 @@ export async function listAll({ ctx, stateDir }: Repo, sid: string): Promise<{ o
 export const resolveRef = async (ctx: GitCtx, ref: string): Promise<string | null> =>
   (await gitOut(ctx, ['rev-parse', '-q', '--verify', `${ref}^{commit}`]))?.trim() ?? null;
 
+/** Each copied library has its own, so that no turn is taken for another when its chats come to another library. */
+const firstNumber = (sid: string): number => 1_000_000 * Number(splitMark(sid)[1].slice(1));
+
 /** The highest number in use. Throws when git fails: starting again at 1 would overwrite the first checkpoint. */
 export const lastTurn = async (ctx: GitCtx, sid: string): Promise<number> =>
-  Math.max(0, ...(await readCps(ctx, folderOf('cp', sid))).map(({ n }) => n));
+  Math.max(firstNumber(sid), ...(await readCps(ctx, folderOf('cp', sid))).map(({ n }) => n));
 
 /** Removes the lock that a killed git left at a ref. Nothing else may be at work on that ref. */
 export async function unlockRef(ctx: GitCtx, ref: string): Promise<void> {
@@ -101,12 +105,11 @@ export async function pruneSid(ctx: GitCtx, sid: string): Promise<number> {
   return deleteRefs(ctx, (await Promise.all(NAMESPACES.map(refsIn))).flat());
 }
 
-/** For a copy of the chat `from`, which has none yet. Their numbers stay. */
-export async function copyCps(ctx: GitCtx, from: string, to: string): Promise<number> {
-  const refs = (await readCps(ctx, folderOf('cp', from))).map(({ ref, commit }) => [
-    ref.slice(folderOf('cp', from).length),
-    commit,
-  ]);
+/** For a copy of the chat `from`, which has none yet, those of all turns or only of these. Their numbers stay. */
+export async function copyCps(ctx: GitCtx, from: string, to: string, turns?: ReadonlySet<string>): Promise<number> {
+  const refs = (await readCps(ctx, folderOf('cp', from))).flatMap(({ turn, ref, commit }) =>
+    !turns || turns.has(turn) ? [[ref.slice(folderOf('cp', from).length), commit]] : [],
+  );
   const input = refs.map(([name, commit]) => `create ${folderOf('cp', to)}${name} ${commit}\n`).join('');
   if (input) await gitOk(ctx, ['update-ref', '--stdin'], { input });
   return refs.length;
