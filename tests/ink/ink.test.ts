@@ -139,7 +139,9 @@ it(
     await stage.click({ position: { x: 40, y: 260 } });
     await page.getByRole('textbox', { name: '文本框' }).fill(`${'A paragraph.\n\n'.repeat(30)}The very end.`);
     await expect.poll(() => stored('c.inkcanvas'), patient).toContain('The very end.');
-    await page.keyboard.press('Escape');
+    await stage.click({ position: { x: 40, y: 200 } });
+    await page.getByRole('textbox', { name: '文本框' }).waitFor({ state: 'hidden' });
+    expect(await strokesOn(page)).toBe(1);
     await exportSource(page, 'c.inkcanvas');
     expect(wordsOf(file)).toContain('The very end.');
 

@@ -20,3 +20,25 @@ it('scrolls as far as two fingers go, also when they lie on two pages', () => {
   expect(scrollBy.mock.calls.reduce((sum, [{ top }]) => sum + top, 0)).toBe(30);
   for (const end of ends) end();
 });
+
+it.each([
+  ['a tap beside the field only ends the typing', 2, true, 0],
+  ['a stroke ends it too, and is written', 40, true, 1],
+  ['a tap leaves a dot when nobody types', 2, false, 1],
+])('%s', (_, way, types, strokes) => {
+  useInkStore.setState({ active: true, tool: 'pen' });
+  document.body.innerHTML = '<textarea></textarea><p></p>';
+  const [field, page] = [document.querySelector('textarea')!, document.querySelector('p')!];
+  page.setPointerCapture = () => {};
+  if (types) field.focus();
+  const edit = vi.fn();
+  const target = { element: page, sizeFactor: 1, edit, preview() {}, select() {} } as unknown as InkTarget;
+  const end = writeWithPointer(page, { target, placeText() {} });
+  const send = (type: string, clientX: number) =>
+    page.dispatchEvent(new PointerEvent(type, { pointerType: 'mouse', clientX, bubbles: true, cancelable: true }));
+  send('pointerdown', 0);
+  send('pointermove', way);
+  send('pointerup', way);
+  expect([edit.mock.calls.length, document.activeElement]).toEqual([strokes, document.body]);
+  end();
+});

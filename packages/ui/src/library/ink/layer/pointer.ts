@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { isText, useAppStore } from '../../../frame/app/index.ts';
 import { type InkTool, penUsed, toolInEffect, useInkStore } from '../tools/store.ts';
 import { draw, encircle, erase, type InkPoint } from './gestures.ts';
 import { type InkTarget, locator, preview, select, slicesOf, toUnits } from './targets.ts';
@@ -10,6 +10,8 @@ const MOUSE_PRESSURE = 0.75;
 
 /** In pixels: what has come so far is a stroke, and not the first of two fingers. */
 const STROKE = 30;
+/** In pixels, what a tap slips: one that ends typing is not meant to leave a dot. */
+const TAP = 8;
 
 /** The press under way in this window; there is one at a time. */
 let press: { type: string; isStroke: boolean; cancel(): void } | undefined;
@@ -54,8 +56,14 @@ function traceOn(target: InkTarget, pixel: number): [trace: SVGPathElement, ...c
   return [trace, ...copies];
 }
 
-function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: PointerPorts, ended: AbortSignal): void {
-  const { target } = ports;
+interface Down {
+  event: PointerEvent;
+  tool: InkTool;
+  /** In pixels: it writes nothing until it has gone this far. */
+  slip: number;
+}
+
+function follow(area: HTMLElement, { event: down, tool, slip }: Down, target: InkTarget, ended: AbortSignal): void {
   const state = useInkStore.getState();
   const pixel = 1 / toUnits(target.element).unit;
   const traces = traceOn(target, pixel);
@@ -67,15 +75,19 @@ function follow(area: HTMLElement, down: PointerEvent, tool: InkTool, ports: Poi
         ? erase(sheet, state)
         : encircle(sheet);
   const own = { type: down.pointerType, isStroke: false, cancel: () => end(false) };
+  let writes = false;
+  const waiting: InkPoint[] = [];
   const move = (event: PointerEvent) => {
-    own.isStroke ||= Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) > STROKE;
+    const way = Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY);
+    own.isStroke ||= way > STROKE;
+    writes ||= way >= slip;
     const locate = locator(target);
     const all = event.getCoalescedEvents?.() ?? [];
-    const points = (all.length > 0 ? all : [event]).flatMap((one): InkPoint[] => {
+    for (const one of all.length > 0 ? all : [event]) {
       const point = locate(one.clientX, one.clientY);
-      return point ? [[...point, pressureOf(one)]] : [];
-    });
-    if (points.length > 0) gesture.move(points);
+      if (point) waiting.push([...point, pressureOf(one)]);
+    }
+    if (writes && waiting.length > 0) gesture.move(waiting.splice(0));
   };
   const listening = new AbortController();
   const options = { signal: listening.signal, capture: true };
@@ -158,12 +170,13 @@ export function writeWithPointer(area: HTMLElement, ports: PointerPorts): () => 
     // A canvas counts the fingers on it.
     if (pointerType === 'touch') event.preventDefault();
     else take(event);
+    const slip = isText(document.activeElement) ? TAP : 0;
     // As any press would, this ends the typing in a field and leaves the keys to the view that is written in.
     const view = area.closest<HTMLElement>('[tabindex]');
     if (view) view.focus({ preventScroll: true });
     else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     select(ports.target, null);
-    if (tool !== 'text') follow(area, event, tool, ports, signal);
+    if (tool !== 'text') follow(area, { event, tool, slip }, ports.target, signal);
   }
 
   function clicked(event: MouseEvent): void {
