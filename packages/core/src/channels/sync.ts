@@ -69,7 +69,7 @@ export interface SyncRun {
   uploaded: number;
   downloaded: number;
   deleted: number;
-  /** Lines to show as they are: each a library path and what became of it. */
+  /** Lines to show: each a library path, ` — ` and what became of it. */
   conflicts: string[];
   ms: number;
   guard?: SyncGuard;

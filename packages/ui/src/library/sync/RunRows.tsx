@@ -1,8 +1,9 @@
 import type { SyncProgress, SyncResolve, SyncRun, SyncStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
-import { cleanErrorText } from '../../frame/app/index.ts';
+import type { Vault } from '@lumivane/core/library';
+import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { Row } from '../../kit/controls/index.ts';
-import { ConflictCopies } from '../versions/index.ts';
+import { ConflictCopies, nameOfFile, nameOfSet } from '../versions/index.ts';
 import { CLOUD_NAMES, type Sync } from './connections.tsx';
 import { SyncGuardNotice } from './SyncGuardNotice.tsx';
 import { formatSyncTime } from './sync-time.ts';
@@ -33,6 +34,30 @@ function headline({ progress, last }: SyncStatus): string {
   if (!last) return tx('还没有同步过');
   const time = formatSyncTime(last.time);
   return last.ok ? tx('上次同步：{time}', { time }) : tx('{time} 没能同步完', { time });
+}
+
+/** What became of a file or collection, with the names that people know in place of its path. */
+function withNames(vault: Vault, line: string): string {
+  const end = line.lastIndexOf(' — ');
+  const path = line.slice(0, end);
+  const [set = ''] = path.split('/');
+  if (!vault.sets.has(set)) return line;
+  const names = path === set ? [] : [nameOfFile(vault, path)];
+  return [...names, nameOfSet(vault, set)].join(' · ') + line.slice(end);
+}
+
+function Conflicts({ lines }: { lines: readonly string[] }) {
+  const vault = useAppStore((app) => app.vault);
+  // The cards may still be being read.
+  useAppStore((app) => app.rev);
+  return (
+    <ul className="sync-conflicts">
+      {lines.slice(0, MOST_CONFLICTS).map((line) => (
+        <li key={line}>{vault ? withNames(vault, line) : line}</li>
+      ))}
+      {lines.length > MOST_CONFLICTS && <li>{tx('…一共 {n} 个', { n: lines.length })}</li>}
+    </ul>
+  );
 }
 
 /** The run that is under way or was the last, with the guard's question and the conflicts. */
@@ -86,14 +111,7 @@ export function RunRows({ sync, status, onError }: { sync: Sync; status: SyncSta
         </Row>
       )}
       {conflictCount > 0 && <ConflictCopies count={conflictCount} onError={onError} />}
-      {conflicts.length > 0 && (
-        <ul className="sync-conflicts">
-          {conflicts.slice(0, MOST_CONFLICTS).map((line) => (
-            <li key={line}>{line}</li>
-          ))}
-          {conflicts.length > MOST_CONFLICTS && <li>{tx('…一共 {n} 个', { n: conflicts.length })}</li>}
-        </ul>
-      )}
+      {conflicts.length > 0 && <Conflicts lines={conflicts} />}
     </>
   );
 }

@@ -4,7 +4,7 @@ import { mt, tx } from '@lumivane/core/i18n';
 import { useState } from 'react';
 import { useAppStore } from '../../frame/app/index.ts';
 import { ConfirmDialog } from '../../kit/controls/index.ts';
-import { formatMoment, nameOfFile } from '../versions/index.ts';
+import { formatMoment, nameOfFile, nameOfSet } from '../versions/index.ts';
 import { formatSyncTime } from './sync-time.ts';
 
 const MOST_GROUPS = 8;
@@ -143,7 +143,10 @@ function Versions({ files, more, remoteName }: { files: OtherVersions['files']; 
 export function SyncGuardNotice({ guard, time, remoteName, hasTrash = true, onResolve }: SyncGuardNoticeProps) {
   const [asking, setAsking] = useState<Answer>();
   const { title, advice, labels, questions } = wordsFor(guard, remoteName, hasTrash);
-  const sets = guard.groups.map((group) => tx('「{name}」{n} 个', { name: group.name, n: group.n })).join(tx('、'));
+  const vault = useAppStore((app) => app.vault);
+  const sets = guard.groups
+    .map(({ name, n }) => tx('「{name}」{n} 个', { name: vault ? nameOfSet(vault, name) : name, n }))
+    .join(tx('、'));
   const found = tx('{time} 同步时发现的，同步先停下了，两边的文件都没动。涉及：{sets}{v2}。', {
     time: formatSyncTime(time),
     sets,

@@ -1,5 +1,13 @@
+import type { SyncStatus } from '@lumivane/core/channels';
+import { cardPath } from '@lumivane/core/formats';
+import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
 import { renderToString } from 'react-dom/server';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { useAppStore } from '../../frame/app/index.ts';
+import type { Sync } from './connections.tsx';
+import { RunRows } from './RunRows.tsx';
 import { SyncGuardNotice } from './SyncGuardNotice.tsx';
 import { formatSyncTime } from './sync-time.ts';
 
@@ -39,4 +47,25 @@ it.each([
   const html = shown({ where: 'local', n: 9, groups: [{ name: 'Herbs', n: 9 }], replaced: 8, versions });
   for (const part of [title, 'sage.md', '2025年12月23日', '2026年6月19日', '还有 7 项']) expect(html).toContain(part);
   expect(html).not.toContain('btn p');
+});
+
+it('names cards by their words and collections by their titles', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  const vault = new Vault(new MemoryFS(), false);
+  const { id: set } = await vault.createSet('Oil: Water?');
+  const card = await vault.edit('', (overlay) => createCard(overlay, { set, kind: 'topic', title: 'Why they part' }));
+  useAppStore.setState({ vault });
+  const conflicts = [`${cardPath(card)} — kept twice`, `${set} — kept whole`, '.bots/a/b.md — not synced'];
+  const guard = { where: 'local', n: 9, total: 9, groups: [{ name: set, n: 9 }] };
+  const status = { provider: 'webdav', conflictCount: 0, last: { time: 5, ok: false, conflicts, guard } };
+  const page = document.createElement('div');
+  const root = createRoot(page);
+  act(() => root.render(<RunRows sync={{} as Sync} status={status as unknown as SyncStatus} onError={() => {}} />));
+  expect([...page.querySelectorAll('.sync-conflicts li')].map((line) => line.textContent)).toEqual([
+    'Why they part · Oil: Water? — kept twice',
+    'Oil: Water? — kept whole',
+    '.bots/a/b.md — not synced',
+  ]);
+  expect(page.querySelector('.sync-guard')!.textContent).toContain('「Oil: Water?」9 个');
+  act(() => root.unmount());
 });
