@@ -152,7 +152,8 @@ export interface Portable {
 export interface ZazeduzUiMsg {
   role: 'user' | 'assistant';
   text: string;
-  tools: { id: string; name: string; status: 'ok' | 'err'; detail: string }[];
+  /** `at` is the place in the text where each was called. */
+  tools: { id: string; name: string; status: 'ok' | 'err'; detail: string; at: number }[];
 }
 
 /** A new Revazez conversation, which the window writes into the library. */

@@ -64,7 +64,8 @@ export function zazeduzChat(items: readonly HistoryItem[], now = Date.now()) {
     }
     pendingBlocks.push({ type: 'toolCall', id, name: SHELL_TOOL, arguments: { command: shell.command } });
     endReply('toolUse');
-    answer().tools.push({ id, name: SHELL_TOOL, status: 'ok', detail: shell.command });
+    const { tools, text } = answer();
+    tools.push({ id, name: SHELL_TOOL, status: 'ok', detail: shell.command, at: text.length });
   }
 
   function addResult({ id: sourceId, text, isError }: ItemOf<'result'>): void {

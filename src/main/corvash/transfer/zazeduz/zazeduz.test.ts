@@ -47,7 +47,13 @@ it('writes a conversation whose messages and transcript agree, and that reads ba
   expect(turns).toBe(2);
   expect(messages).toMatchObject([
     { role: 'user', text: 'one' },
-    { text: 'before\n\nafter', tools: [{ status: 'ok', detail: 'echo a_b' }, { status: 'err' }] },
+    {
+      text: 'before\n\nafter',
+      tools: [
+        { status: 'ok', detail: 'echo a_b', at: 6 },
+        { status: 'err', at: 6 },
+      ],
+    },
     { role: 'user', text: 'two' },
   ]);
   expect(transcript.map(({ role, stopReason }) => stopReason ?? role).join()).toBe(
