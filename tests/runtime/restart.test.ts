@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { createSandbox, launch } from '../harness/index.ts';
@@ -23,6 +23,21 @@ it('keeps local storage, hands over a second launch, and leaves no browser behin
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes(`--user-data-dir=${folder}`);
   await expect.poll(browsers, { timeout: 5000 }).toBe(false);
 }, 120_000);
+
+it('gives pages back what they stored right before everything was killed', { timeout: 120_000 }, async () => {
+  const sandbox = createSandbox();
+  const copy = join(sandbox.data, 'page-storage.json');
+  const start = () => launch(sandbox, { main: join(import.meta.dirname, 'program.ts'), args: [sandbox.data] });
+  const killed = start();
+  await expect.poll(() => existsSync(copy) && readFileSync(copy, 'utf8'), { timeout: 40_000 }).toContain('"yes"');
+  await killed.kill();
+  // The browser has written down what came before, and no more.
+  const { number, entries, mark } = JSON.parse(readFileSync(copy, 'utf8'));
+  writeFileSync(copy, JSON.stringify({ mark, number: number + 1, entries: { ...entries, kept: 'last words' } }));
+  const next = start();
+  await expect.poll(next.output, { timeout: 40_000 }).toContain('found last words');
+  await next.kill();
+});
 
 it('gives pages back what a browser has lost of their storage to a full disk', { timeout: 120_000 }, async () => {
   const { data: folder, ...sandbox } = createSandbox();

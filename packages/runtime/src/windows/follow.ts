@@ -9,6 +9,8 @@ interface Happenings {
   unreached(): void;
   /** The user wants the window closed; the page stays until it is closed from here. */
   closeAsked(): void;
+  /** The application's pages have other things in their local storage; with no key, none at all. */
+  stored(key?: string): void;
 }
 
 /** Turns a page's events into what matters to its window. */
@@ -53,6 +55,12 @@ export function followPage(page: Page, happenings: Happenings): (event: Protocol
         break;
       case 'Page.javascriptDialogOpening':
         answerDialog(params.type);
+        break;
+      case 'DOMStorage.domStorageItemAdded':
+      case 'DOMStorage.domStorageItemRemoved':
+      case 'DOMStorage.domStorageItemUpdated':
+      case 'DOMStorage.domStorageItemsCleared':
+        if (params.storageId.isLocalStorage && here.startsWith(origins.app)) happenings.stored(params.key);
         break;
       case 'Inspector.targetCrashed':
         happenings.crashed();

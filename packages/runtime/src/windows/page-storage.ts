@@ -6,15 +6,21 @@ import { getFolder, savePrivately } from '../application/index.ts';
 import { isFull } from '../browser/index.ts';
 import type { Page } from './page.ts';
 
-/** What the pages' local storage holds, beside a mark that the storage itself has too while nothing is lost of it. */
+/**
+ * What the pages' local storage holds, beside a mark that the storage itself has too while nothing is lost of it, with the
+ * number of the copy.
+ */
 interface Copy {
   mark: string;
+  number: number;
   entries?: Record<string, string>;
 }
 
 const MARK = 'kq:storage';
 const FULL_EVERY = 10_000;
 const COPY_EVERY = 120_000;
+/** The browser itself may take a minute to write down what pages store. */
+const CHANGE_PAUSE = 1000;
 /** Milliseconds for a page that may hang. */
 const PATIENCE = 1000;
 
@@ -22,27 +28,30 @@ const place = () => join(getFolder('userData'), 'page-storage.json');
 
 async function readCopy(): Promise<Copy> {
   try {
-    const { mark, entries } = JSON.parse(await readFile(place(), 'utf8'));
-    if (typeof mark === 'string' && typeof entries === 'object') return { mark, entries };
+    const { mark, number = 0, entries } = JSON.parse(await readFile(place(), 'utf8'));
+    if (typeof mark === 'string' && typeof entries === 'object') return { mark, number, entries };
   } catch {
     // Without a copy the storage counts as whole.
   }
-  return { mark: randomUUID() };
+  return { mark: randomUUID(), number: 0 };
 }
 
 let first: Promise<Copy> | undefined;
 /** Another one than the storage has means that the browser may lose what it holds. */
 let mark: string | undefined;
-let latest: Copy['entries'];
+let latest: Copy | undefined;
+/** The storage as it was copied last, and under which mark. */
+let seen: string | undefined;
 let written: string | undefined;
 let turn: Promise<void> = Promise.resolve();
 
-function restore(key: string, { mark, entries }: Copy): void {
+function restore(key: string, { mark, number, entries }: Copy): void {
   try {
-    if (localStorage.getItem(key) === mark) return;
+    const [own, latest = 0] = (localStorage.getItem(key) ?? '').split(' ');
+    if (own === mark && Number(latest) >= number) return;
     if (entries) localStorage.clear();
     for (const [name, value] of Object.entries(entries ?? {})) localStorage.setItem(name, value);
-    localStorage.setItem(key, mark);
+    localStorage.setItem(key, `${mark} ${number}`);
   } catch {
     // The page tells by itself when there is no storage.
   }
@@ -53,27 +62,50 @@ export async function restoringScript(): Promise<string> {
   first ??= readCopy();
   const begun = await first;
   mark ??= begun.mark;
-  const copy = JSON.stringify({ mark: begun.mark, entries: latest ?? begun.entries });
+  const copy = JSON.stringify({ ...(latest ?? begun), mark: begun.mark });
   return `(${restore})(${JSON.stringify(MARK)}, JSON.parse(${JSON.stringify(copy)}));`;
 }
 
+const readAll = 'JSON.stringify(localStorage)';
+
+/** The storage shall know how much of it was copied: what the browser has lost after a kill is then seen by that. */
+function readNumbered(key: string, number: number): string {
+  const [mark] = (localStorage.getItem(key) ?? '').split(' ');
+  if (mark) localStorage.setItem(key, `${mark} ${number}`);
+  return JSON.stringify(localStorage);
+}
+
 async function copyNow(page: Page): Promise<void> {
-  const found = await Promise.race([page.evaluate('JSON.stringify(localStorage)'), sleep(PATIENCE)]);
-  if (typeof found !== 'string' || mark === undefined) return;
+  const ask = (expression: string) => Promise.race([page.evaluate(expression), sleep(PATIENCE)]);
+  if (mark === undefined || ((await ask(readAll)) === seen && mark === written)) return;
+  const number = (latest ?? (await first!)).number + 1;
+  const found = await ask(`(${readNumbered})(${JSON.stringify(MARK)}, ${number})`);
+  if (typeof found !== 'string') return;
   const entries: Record<string, string> = JSON.parse(found);
   // Without its mark the browser has lost what is there no longer, and the former copy is worth more.
   if (!(MARK in entries)) return;
-  latest = entries;
-  const text = JSON.stringify({ mark, entries } satisfies Copy);
-  if (text === written) return;
-  await savePrivately(place(), text);
-  written = text;
+  latest = { mark, number, entries };
+  await savePrivately(place(), JSON.stringify(latest));
+  [seen, written] = [found, latest.mark];
 }
 
 /** Resolves in any case; on a full disk the former copy stays. */
 export function copyStorage(page: Page): Promise<void> {
   turn = turn.then(() => copyNow(page)).catch(() => {});
   return turn;
+}
+
+let isCopySoon = false;
+
+/** Hears of each change that a page makes in its storage, also of the copies' own mark. */
+export function storageChanged(page: Page, changed: string | undefined): void {
+  if (changed === MARK || isCopySoon) return;
+  isCopySoon = true;
+  const copy = () => {
+    isCopySoon = false;
+    void copyStorage(page);
+  };
+  setTimeout(copy, CHANGE_PAUSE).unref();
 }
 
 /**

@@ -13,7 +13,7 @@ import { createFrame, type Frame } from './frame.ts';
 import { habits } from './habits.ts';
 import { letBeNarrow } from './narrow.ts';
 import { openPage, type Page } from './page.ts';
-import { copyStorage } from './page-storage.ts';
+import { copyStorage, storageChanged } from './page-storage.ts';
 import { giveKey, stage } from './stage.ts';
 import { followTheme, leaveTheme } from './theme.ts';
 import { zoomWindow } from './zoom.ts';
@@ -100,9 +100,11 @@ export function createWindow(id: number, options: WindowOptions, around: Surroun
           crashed,
           unreached: () => void goAgain().catch(() => {}),
           closeAsked: () => void closeOrQuit(),
+          stored: (key) => storageChanged(page, key),
         });
         return [
           page.send('Inspector.enable'),
+          page.send('DOMStorage.enable'),
           page.send('Page.addScriptToEvaluateOnNewDocument', { source }),
           followTheme(page),
         ];
