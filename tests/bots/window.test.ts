@@ -48,6 +48,16 @@ it('a person makes a bot, talks with it, answers its card and allows the next on
     await page.getByText('All done').last().waitFor();
   });
 
+  await step('keeps the message box in view in a low window that has shown no other chat', async () => {
+    await mode('Reading');
+    await page.reload();
+    await page.setViewportSize({ width: 1400, height: 300 });
+    await mode('Bot');
+    await page.getByText('All done').last().waitFor();
+    expect((await composer.boundingBox())!.y).toBeLessThan(300);
+    await page.setViewportSize({ width: 1400, height: 900 });
+  });
+
   await step('adds a memory and a rule', async () => {
     await page.getByRole('button', { name: 'Settings' }).first().click();
     await page.getByRole('dialog').getByRole('button', { name: 'Bot', exact: true }).click();

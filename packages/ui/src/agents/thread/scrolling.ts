@@ -1,3 +1,5 @@
+import './thread.css';
+
 /** So near the end, scrolling down takes up following again. */
 const NEAR_END = 32;
 /** From so far above the end, the way back is offered. */
