@@ -56,9 +56,12 @@ export function workChanged(library: VaultState, botId: BotId): void {
 
 export function summaryOf({ current, status, settings, ports }: Engine): HostSummary {
   const runs = [...(current?.runs.values() ?? [])];
+  // A run that begins is in no list yet, and its routine may have been the last thing to do.
+  const beginning = [...(current?.liveRun.values() ?? [])].filter((run) => run === '');
+  const atWork = runs.filter((run) => run.status === 'running' || (run.status === 'queued' && status === 'ok'));
   const due = current?.due ?? { on: 0, next: 0 };
   return {
-    running: runs.filter((run) => run.status === 'running').length,
+    running: beginning.length + atWork.length,
     pending: current?.cards.size ?? 0,
     status,
     open: runs.length,

@@ -13,6 +13,7 @@ import type { RunRequest } from '../../runs/index.ts';
 import { outsideContent } from '../../texts/index.ts';
 import { type BotEntry, type Engine, isWorking, type LiveChat, taintChat, type VaultState } from '../engine.ts';
 import { followRun } from '../followed-runs.ts';
+import { summaryChanged } from '../status.ts';
 import { noteChat } from './chat-log.ts';
 import { turnRequest } from './groups.ts';
 import { giveBack, inboxNotes, taskRequest } from './handoffs.ts';
@@ -98,6 +99,7 @@ export function wakeChat(library: VaultState, chatId: string): void {
     .finally(() => {
       if (liveRun.get(chatId) !== '') return;
       liveRun.delete(chatId);
+      summaryChanged(host);
       if (isLater) host.ports.clock.after(RETRY, () => wakeChat(library, chatId));
       else wakeChat(library, chatId);
     });

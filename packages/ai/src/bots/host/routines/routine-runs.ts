@@ -25,6 +25,7 @@ import { unlockConfigs } from '../config.ts';
 import { isWorking, type LiveChat, ownBotOf, saveChat, type VaultState } from '../engine.ts';
 import { followRun } from '../followed-runs.ts';
 import { noticeOwner } from '../notices.ts';
+import { summaryChanged } from '../status.ts';
 import { updateRoutines } from './routines.ts';
 
 const KEPT_RUNS = 20;
@@ -109,6 +110,7 @@ export async function startRoutineRun(
     }));
   } catch (error) {
     library.liveRun.delete(chatId);
+    summaryChanged(host);
     throw error;
   }
   const { id: routineId, name: title, allow, model } = routine;
@@ -141,6 +143,7 @@ export async function startRoutineRun(
       .then(() => routineRunEnded(library, live, notBegun(live, message)))
       .catch((failure) => host.ports.log('bot-routine-end', routine.id, String(failure).slice(0, 300)));
     library.liveRun.delete(chatId);
+    summaryChanged(host);
     throw error;
   }
 }

@@ -101,6 +101,20 @@ it('keeps the computer awake from ten minutes before it is due', async () => {
   expect(isSoon).toBe(true);
 });
 
+it('keeps the application at work from its only time to the end of its run', async () => {
+  const atWork: boolean[] = [];
+  const process = await world.start({
+    replies: [says('Two mails.')],
+    changed: ({ running, routines }) => atWork.push(running + routines > 0),
+  });
+  const { botId } = await newBot(process);
+  await newRoutine(process, botId, { spec: { kind: 'once', at: world.clock.now() + HOUR } });
+  const since = atWork.lastIndexOf(true);
+  await pass(HOUR + 60_000);
+  expect(atWork.slice(since).indexOf(false)).toBe(atWork.slice(since).lastIndexOf(true) + 1);
+  expect(atWork.at(-1)).toBe(false);
+});
+
 it('finds its owner after their conversation was deleted', async () => {
   const process = await world.start({ replies: [says('Two mails.')] });
   const { botId, chatId } = await newBot(process);
