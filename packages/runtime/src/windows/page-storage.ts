@@ -68,44 +68,52 @@ export async function restoringScript(): Promise<string> {
 
 const readAll = 'JSON.stringify(localStorage)';
 
-/** The storage shall know how much of it was copied: what the browser has lost after a kill is then seen by that. */
-function readNumbered(key: string, number: number): string {
-  const [mark] = (localStorage.getItem(key) ?? '').split(' ');
-  if (mark) localStorage.setItem(key, `${mark} ${number}`);
+/**
+ * The storage shall know how much of it was copied: what the browser has lost after a kill is then seen by that. The page
+ * takes the time for a number, so no two copies share one, not even after an answer that came too late.
+ */
+function readNumbered(key: string): string {
+  const [mark, own = 0] = (localStorage.getItem(key) ?? '').split(' ');
+  if (mark) localStorage.setItem(key, `${mark} ${Math.max(Date.now(), Number(own) + 1)}`);
   return JSON.stringify(localStorage);
 }
 
-async function copyNow(page: Page): Promise<void> {
-  const ask = (expression: string) => Promise.race([page.evaluate(expression), sleep(PATIENCE)]);
-  if (mark === undefined || ((await ask(readAll)) === seen && mark === written)) return;
-  const number = (latest ?? (await first!)).number + 1;
-  const found = await ask(`(${readNumbered})(${JSON.stringify(MARK)}, ${number})`);
-  if (typeof found !== 'string') return;
+async function copyNow(page: Page, hasChanged: boolean): Promise<void> {
+  const inTime = (answer: Promise<unknown>) => Promise.race([answer, sleep(PATIENCE)]);
+  if (mark === undefined) return;
+  if (!hasChanged && mark === written && (await inTime(page.evaluate(readAll))) === seen) return;
+  const answer = page.evaluate(`(${readNumbered})(${JSON.stringify(MARK)})`);
+  const found = await inTime(answer);
+  if (typeof found !== 'string') {
+    answer.then(() => storageChanged(page)).catch(() => {});
+    return;
+  }
   const entries: Record<string, string> = JSON.parse(found);
   // Without its mark the browser has lost what is there no longer, and the former copy is worth more.
   if (!(MARK in entries)) return;
-  latest = { mark, number, entries };
+  latest = { mark, number: Number(entries[MARK]!.split(' ')[1]), entries };
   await savePrivately(place(), JSON.stringify(latest));
   [seen, written] = [found, latest.mark];
 }
 
 /** Resolves in any case; on a full disk the former copy stays. */
-export function copyStorage(page: Page): Promise<void> {
-  turn = turn.then(() => copyNow(page)).catch(() => {});
+export function copyStorage(page: Page, hasChanged = false): Promise<void> {
+  turn = turn.then(() => copyNow(page, hasChanged)).catch(() => {});
   return turn;
 }
 
 let isCopySoon = false;
 
 /** Hears of each change that a page makes in its storage, also of the copies' own mark. */
-export function storageChanged(page: Page, changed: string | undefined): void {
+export function storageChanged(page: Page, changed?: string): void {
   if (changed === MARK || isCopySoon) return;
   isCopySoon = true;
   const copy = () => {
     isCopySoon = false;
-    void copyStorage(page);
+    void copyStorage(page, true);
   };
-  setTimeout(copy, CHANGE_PAUSE).unref();
+  // Reading a large storage holds up who types, by some 30 ms for each million characters.
+  setTimeout(copy, CHANGE_PAUSE + (seen?.length ?? 0) / 1000).unref();
 }
 
 /**
