@@ -1,4 +1,14 @@
+import { tx } from '@lumivane/core/i18n';
+
 let line: HTMLElement | undefined;
+
+function addLine(): HTMLElement {
+  const added = document.createElement('div');
+  added.className = 'remote-banner';
+  added.setAttribute('role', 'status');
+  document.documentElement.append(added);
+  return added;
+}
 
 /** One line about the connection, below the page. */
 export function showBanner(text?: string): void {
@@ -7,11 +17,17 @@ export function showBanner(text?: string): void {
     line = undefined;
     return;
   }
-  if (!line) {
-    line = document.createElement('div');
-    line.className = 'remote-banner';
-    line.setAttribute('role', 'status');
-    document.documentElement.append(line);
-  }
+  line ??= addLine();
   line.textContent = text;
+}
+
+/** A line of its own that stays until the user has read it. */
+export function showNotice(text: string): void {
+  const notice = addLine();
+  const close = document.createElement('button');
+  close.type = 'button';
+  close.className = 'remote-close';
+  close.textContent = tx('知道了');
+  close.onclick = () => notice.remove();
+  notice.append(text, close);
 }

@@ -12,6 +12,7 @@ import { createReceipts } from './receipts.ts';
 import { createTypedCalls } from './typed-calls.ts';
 import { createUnsaved } from './unsaved.ts';
 import { wait, waitUnlessWoken } from './wait.ts';
+import { isInMessage, isWriting } from './writing.ts';
 
 const ACK_MS = 1000;
 const POLL_MS = 4000;
@@ -26,7 +27,8 @@ export interface ConnectionPorts {
   tellApp(type: string): void;
   forgetLogin(): void;
   permChanged(): void;
-  reload(): void;
+  /** `inMessage`: the user was in a message, and goes on there. */
+  reload(inMessage: boolean): void;
 }
 
 /**
@@ -89,10 +91,23 @@ export function createConnection(ports: ConnectionPorts) {
     if (typeof frame.ev === 'string') events.dispatch(frame.ev, Array.isArray(frame.a) ? frame.a : []);
   }
 
-  /** Starts the page anew once what was written in it is in its files. */
+  /**
+   * Starts the page anew, which has missed events: once nobody writes in it, and what was written is in its files. Until
+   * then it goes on saving.
+   */
   async function startAnew(): Promise<void> {
-    await unsaved.settle();
-    ports.reload();
+    const isFree = () => isOpen() && !isWriting();
+    for (;;) {
+      while (!isFree()) {
+        // What the user is to copy would go with the page.
+        if (isOver) return;
+        await wait(200);
+      }
+      // Saving takes the focus.
+      const inMessage = isInMessage();
+      await unsaved.settle();
+      if (isFree()) return ports.reload(inMessage);
+    }
   }
 
   /** Does so on a line to a computer that does not know this page. */
@@ -117,11 +132,12 @@ export function createConnection(ports: ConnectionPorts) {
   /** False when the computer has forgotten this page, which then starts anew. */
   function greeted(socket: WebSocket, next: Hello): boolean {
     if (hello && !next.resumed) {
-      if (!unsaved.holdsWork()) {
-        ports.reload();
+      const isElsewhere = next.library !== hello.library;
+      if (!unsaved.holdsWork() && (isElsewhere || !isWriting())) {
+        ports.reload(isInMessage());
         return false;
       }
-      if (next.library !== hello.library) {
+      if (isElsewhere) {
         stayBehind(socket);
         return false;
       }
@@ -204,7 +220,7 @@ export function createConnection(ports: ConnectionPorts) {
         if (unsaved.hasWords()) return removed();
         ports.forgetLogin();
       }
-      if (!unsaved.holdsWork()) return ports.reload();
+      if (!unsaved.holdsWork() && (status === 401 || !isWriting())) return ports.reload(isInMessage());
       gone = false;
       return reconnect();
     }

@@ -1,15 +1,17 @@
 import './remote.css';
 import '../language.ts';
 import '../failure.ts';
+import { isRecord, parseJson } from '@lumivane/core/formats';
 import { tx } from '@lumivane/core/i18n';
 import { makeApi } from '../../bridge/index.ts';
 import icon from '../icon.svg';
-import { showBanner } from './banner.ts';
+import { showBanner, showNotice } from './banner.ts';
 import { createConnection } from './connection.ts';
 import { keepLinksOutside } from './links.ts';
 import { forgetLogin, isRefused, keepToken, type PageLogin, storedLogin } from './login.ts';
 import { fillGaps } from './plain-http.ts';
 import { installShellAnswers, shellLogin, tellApp } from './shell.ts';
+import { followWriting, returnToMessage } from './writing.ts';
 
 interface PhoneGlobals {
   kq?: unknown;
@@ -41,16 +43,28 @@ function readPlace(): string | undefined {
 
 const RENEWED = 'kq:renewed';
 
-/** Whether this page was loaded because the computer no longer knew the last one. */
-function isRenewed(): boolean {
-  const renewed = sessionStorage.getItem(RENEWED) !== null;
-  sessionStorage.removeItem(RENEWED);
-  return renewed;
+/** What a page leaves to the one that it is renewed by. */
+interface Former {
+  library?: string;
+  inMessage: boolean;
 }
 
-function renewPage(): void {
-  sessionStorage.setItem(RENEWED, '');
+/** The last page, if this one was loaded because the computer no longer knew it or has opened another library. */
+function takeFormer(): Former | undefined {
+  const former = parseJson(sessionStorage.getItem(RENEWED) ?? '');
+  sessionStorage.removeItem(RENEWED);
+  return isRecord(former) ? (former as unknown as Former) : undefined;
+}
+
+function renewPage(former: Former): void {
+  sessionStorage.setItem(RENEWED, JSON.stringify(former));
   location.reload();
+}
+
+/** Where to find what was written before the computer opened another library. */
+function tellOfFormer(library: string): void {
+  const name = library.split(/[\\/]/).findLast(Boolean) ?? library;
+  showNotice(tx('电脑打开了另一个书库。之前在这里写的都在原来的书库「{name}」里。', { name }));
 }
 
 async function ownLogin(): Promise<PageLogin> {
@@ -82,7 +96,7 @@ function prepareInterface(): void {
 async function boot(): Promise<void> {
   const hash = readHash();
   const place = readPlace();
-  const renewed = isRenewed();
+  const former = takeFormer();
   installShellAnswers();
   document.documentElement.classList.add('mobile', 'remote', ...(hash.has('modes') ? ['in-app'] : []));
   prepareInterface();
@@ -94,7 +108,7 @@ async function boot(): Promise<void> {
     tellApp,
     forgetLogin,
     permChanged: () => dispatchEvent(new Event('lumivane:remote-permission')),
-    reload: renewPage,
+    reload: (inMessage) => renewPage({ library: connection.hello()?.library, inMessage }),
   });
   const [hello, { phoneExtras }] = await Promise.all([
     connection.firstConnection(() => pairAnewIfRefused(login)),
@@ -113,7 +127,7 @@ async function boot(): Promise<void> {
     connection,
     hello,
     () => connection.hello() ?? hello,
-    { hash, place, renewed },
+    { hash, place, renewed: former !== undefined },
     login.post,
   );
   if (import.meta.env.DEV) page.__kqDrop = connection.drop;
@@ -124,9 +138,12 @@ async function boot(): Promise<void> {
     installTapRescue();
   }
   await import('../entry.tsx');
+  if (former?.library && former.library !== hello.library) tellOfFormer(former.library);
+  if (former?.inMessage) await returnToMessage();
 }
 
 fillGaps();
 keepLinksOutside();
+followWriting();
 setTimeout(showIcon, 1000);
 void boot();

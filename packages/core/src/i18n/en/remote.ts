@@ -65,6 +65,8 @@ export default {
   电脑打开了另一个书库: 'The computer has opened another library',
   '电脑打开了另一个书库。先留一份没保存的内容，再刷新页面':
     'The computer has opened another library. Keep a copy of what isn’t saved, then reload this page',
+  '电脑打开了另一个书库。之前在这里写的都在原来的书库「{name}」里。':
+    'The computer has opened another library. What you wrote here before is in the former one, “{name}”.',
   '和电脑的连接断了，正在重连…': 'Lost the connection to the computer. Reconnecting…',
   '连不上电脑，正在找它的新地址…': 'Can’t reach the computer. Looking for its new address…',
   '电脑还未确认收到。消息已保留，可以重试。':
