@@ -22,11 +22,12 @@ function dragging(): number {
   return Number(found);
 }
 
-function isRunning(pid: number): boolean {
+/** Also of a process that its parent hasn't looked after yet. */
+function hasEnded(pid: number): boolean {
   try {
-    return process.kill(pid, 0);
+    return readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.startsWith('Z');
   } catch {
-    return false;
+    return true;
   }
 }
 
@@ -96,9 +97,11 @@ export default async function* measure() {
         while (!(await programs.mouse()).isPressed) await sleep(5);
         const pid = dragging();
         ends[index]!.push(
-          await timed(async () => {
+          await timed(() => {
             stop();
-            while (isRunning(pid)) await sleep(1);
+            // Without a pause, in which the next command would start and count too.
+            const latest = performance.now() + 1000;
+            while (!hasEnded(pid) && performance.now() < latest);
           }),
         );
         await programs.ask('--headed', 'mouse-up');
