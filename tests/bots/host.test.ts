@@ -149,9 +149,8 @@ it('writes cards into the library that the window shows, and takes them back', a
   const map = holding('Kitchen').find((path) => path.endsWith('.json')) as string;
   writeFileSync(map, readFileSync(map, 'utf8').replace('Kitchen', 'My kitchen'));
   const root = holding('Kitchen').find((path) => path.endsWith('.md')) as string;
-  const left = [map, root].map((path) => path.slice(sandbox.library.length + 1));
-  // A map that stays keeps its cards.
-  expect(await takeBack(runs[1])).toEqual({ restored: [], skipped: expect.arrayContaining(left) });
+  // A map that stays keeps its centre.
+  expect(await takeBack(runs[1])).toEqual({ restored: [], skipped: [map.slice(sandbox.library.length + 1)] });
   expect(holding('My kitchen')).toEqual([map]);
   expect(existsSync(root)).toBe(true);
 }, 120_000);

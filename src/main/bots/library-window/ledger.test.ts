@@ -293,6 +293,63 @@ it.each<[string, Step[], places: string[], cards: string[], skipped: string[]]>(
   expect(readdirSync(inLibrary('S/cards')).sort()).toEqual(cards.map((id) => `${id}.md`));
 });
 
+const newMap = 'S/maps/new.map.json';
+const makeMap: Step[] = [
+  ...['top', 'a', 'b'].map((id): Step => ['write', cardFile(id), card(id)]),
+  ['write', newMap, map('top a b')],
+];
+
+it.each<[string, Step[], left: string[], skipped: string[]]>([
+  ['only moved a card on it', [['user', newMap, map('top b/a')]], [], []],
+  ['named it', [['user', newMap, map('top a b').replace('Map', 'My map')]], ['top'], [newMap]],
+  [
+    'hung a card below one of them',
+    [
+      ['user', cardFile('mine'), card('mine')],
+      ['user', newMap, map('top a/mine b')],
+    ],
+    ['mine', 'top'],
+    [newMap],
+  ],
+  [
+    'changed it before the bot had done',
+    [
+      ['user', cardFile('mine'), card('mine')],
+      ['user', newMap, map('top a b mine')],
+      ['write', cardFile('c'), card('c')],
+      ['write', newMap, map('top a b mine c')],
+    ],
+    ['mine', 'top'],
+    [newMap],
+  ],
+  [
+    'wrote in one of them',
+    [
+      ['user', cardFile('b'), card('b', 'my words')],
+      ['user', newMap, map('top a/b')],
+    ],
+    ['b', 'top'],
+    [cardFile('b'), newMap],
+  ],
+])(
+  "takes a new map's cards back but for those that others need, after somebody %s",
+  async (_, steps, left, skipped) => {
+    await play([...makeMap, ...steps]);
+    expect((await ledger().rewind(run, () => {})).skipped).toEqual(skipped);
+    expect(idsIn(content()[newMap]).sort()).toEqual(left);
+    expect(readdirSync(inLibrary('S/cards')).sort()).toEqual(left.map((id) => `${id}.md`));
+  },
+);
+
+it('takes a new map back once nobody has written in its cards any more', async () => {
+  await play([...makeMap, ['user', cardFile('b'), card('b', 'my words')]]);
+  await ledger().rewind(run, () => {});
+  expect(Object.keys(content()).sort()).toEqual([cardFile('b'), cardFile('top'), newMap]);
+  put(cardFile('b'), card('b'));
+  expect((await ledger().rewind(run, () => {})).skipped).toEqual([]);
+  expect(content()).toEqual({});
+});
+
 it('reads a map once for all the new cards that it takes back, however large it is', async () => {
   put(mapFile, map('root'));
   await play(Array.from({ length: 20 }, (_, at) => ['write', cardFile(`new${at}`), card(`new${at}`)]));

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import { LIB_FILE, mapToJson, parseCard, parseMapJson, SET_FILE } from '@lumivane/core/formats';
-import { cardsShown, setOf, withNodesOf } from '@lumivane/core/library';
+import { LIB_FILE, type MapNode, mapToJson, parseCard, parseMapJson, SET_FILE } from '@lumivane/core/formats';
+import { cardsShown, mergeMap3, setOf, walkMapNodes, withNodesOf } from '@lumivane/core/library';
 import { mergeSyncedFile } from '@lumivane/core/sync';
 
 const CARD = /^([^/]+)\/cards\/([^/]+)\.md$/;
@@ -48,6 +48,31 @@ export function withPlaces(rel: string, map: Uint8Array, present: Uint8Array, ca
   if (!next || !now) return map;
   const whole = withNodesOf(now, next, ({ card }) => cards.has(card));
   return whole === next ? map : Buffer.from(mapToJson(whole));
+}
+
+/** The map without these cards, which leave their places to what hangs below them. Its centre stays. */
+export function withoutCards(
+  rel: string,
+  bytes: Uint8Array,
+  cards: ReadonlySet<string>,
+): { data: Uint8Array; centre: string } | null {
+  const map = mapIn(rel, bytes);
+  if (!map) return null;
+  const gone: MapNode[] = [];
+  walkMapNodes(map, (node) => {
+    if (node !== map.root && cards.has(node.card)) gone.push({ ...node, children: [] });
+  });
+  const centre = map.root.card;
+  if (gone.length === 0) return { data: bytes, centre };
+  const bare = { ...map, root: { ...map.root, children: [] }, floats: [] };
+  const rest = mergeMap3({ ...bare, root: { ...bare.root, children: gone } }, bare, map);
+  return { data: Buffer.from(mapToJson(rest)), centre };
+}
+
+/** Whether a map differs in nothing but how it shows these cards. */
+export function isOnlyArranged(rel: string, one: Uint8Array, other: Uint8Array, cards: ReadonlySet<string>): boolean {
+  const [first, second] = [one, other].map((bytes) => withoutCards(rel, bytes, cards)?.data);
+  return !!first && !!second && Buffer.compare(first, second) === 0;
 }
 
 /** Whether a collection's file differs in nothing but when it was last looked at. */

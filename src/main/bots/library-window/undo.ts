@@ -3,16 +3,18 @@ import { basename, dirname, join } from 'node:path';
 import { nameWithEnding, setOf } from '@lumivane/core/library';
 import { patiently, versionAt } from '../../regular-files/index.ts';
 import { makeFolder, type Writing } from '../../save/index.ts';
-import { type Entry, leftBy, type OpenLedger, placeIn } from './entries.ts';
+import { type Entry, keepLeft, leftBy, type OpenLedger, placeIn } from './entries.ts';
 import {
   cardAt,
   cardsIn,
   isMap,
+  isOnlyArranged,
   isOnlyOpened,
   isSetFile,
   isShared,
   isUnedited,
   mergedRecord,
+  withoutCards,
   withPlaces,
 } from './records.ts';
 import { contentOf, fingerprint, isAt, restore, statusOf } from './states.ts';
@@ -32,6 +34,10 @@ interface Undo {
   changed: string[];
   /** The run's new cards in which somebody else has written since. They keep their places. */
   kept: Set<string>;
+  /** Those that stand as the run left them. */
+  going: Set<string>;
+  /** Those of them that stay all the same, as the centre of a map that stays. */
+  centres: Set<string>;
   /** By path, the cards on maps as they were last read: a large one would be read for each of the run's cards. */
   maps: Map<string, { version: string; cards: ReadonlySet<string> }>;
 }
@@ -105,6 +111,34 @@ async function takeOut(undo: Undo, entry: Entry): Promise<boolean> {
   return merged.whole;
 }
 
+/** Takes the run's cards that go out of a map that stays, which would need them otherwise. */
+async function clearMap(undo: Undo, entry: Entry): Promise<void> {
+  const { ledger, writing, place, changed, going, centres } = undo;
+  const { rel } = entry;
+  if (!(await statusOf(place(rel)))?.isFile()) return;
+  const alone = await untouched(undo, entry);
+  const present = await readFile(place(rel));
+  const rest = withoutCards(rel, present, going);
+  if (!rest) return;
+  if (going.has(rest.centre)) centres.add(rest.centre);
+  if (rest.data === present) return;
+  await writing.save(place(rel), rest.data);
+  changed.push(rel);
+  if (!alone) return;
+  // So that another undo can still take the map back.
+  entry.after = await fingerprint(place(rel));
+  await keepLeft(ledger, entry);
+}
+
+/** Whether what others changed of a new map or collection means nothing without the run's cards. */
+async function isOnlyUsed({ ledger, place, going }: Undo, entry: Entry): Promise<boolean> {
+  const { rel } = entry;
+  const left = (isSetFile(rel) || isMap(rel)) && !entry.contested ? await leftBy(ledger, entry) : null;
+  if (!left) return false;
+  const present = await readFile(place(rel));
+  return isMap(rel) ? isOnlyArranged(rel, left, present, going) : isOnlyOpened(left, present);
+}
+
 async function takeBack(undo: Undo, entry: Entry): Promise<boolean> {
   const { ledger, place, changed } = undo;
   const { rel, before } = entry;
@@ -112,8 +146,7 @@ async function takeBack(undo: Undo, entry: Entry): Promise<boolean> {
   // As after an undo that was cut short.
   if (await isAt(before, place(rel), ledger.copies)) return true;
   if (before.k !== 'none' && isShared(rel) && entry.after) return takeOut(undo, entry);
-  const left = isSetFile(rel) && !entry.contested ? await leftBy(ledger, entry) : null;
-  const same = (await untouched(undo, entry)) || (left && isOnlyOpened(left, await readFile(place(rel))));
+  const same = (await untouched(undo, entry)) || (await isOnlyUsed(undo, entry));
   if (!same || (before.k === 'none' && (await isNeeded(undo, entry)))) return false;
   await putBack(undo, entry);
   changed.push(rel);
@@ -145,12 +178,13 @@ const turnOf = ({ rel, before }: Entry) =>
 export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rewound & { changed: string[] }> {
   const { root, entries } = ledger;
   const place = (rel: string) => placeIn(root, rel);
-  const undo: Undo = { ledger, writing, place, changed: [], kept: new Set(), maps: new Map() };
-  const { changed, kept } = undo;
+  const [kept, going, centres] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  const undo: Undo = { ledger, writing, place, changed: [], kept, going, centres, maps: new Map() };
+  const { changed } = undo;
   const results = new Map<Entry, 'restored' | 'skipped' | 'failed'>();
   for (const entry of entries) {
     const card = !entry.done && entry.before.k === 'none' && cardAt(entry.rel);
-    if (card && !(await untouched(undo, entry)) && (await statusOf(place(entry.rel)))) kept.add(card);
+    if (card && (await statusOf(place(entry.rel)))) ((await untouched(undo, entry)) ? going : kept).add(card);
   }
 
   for (const entry of entries.toReversed().sort((one, other) => turnOf(one) - turnOf(other))) {
@@ -163,6 +197,7 @@ export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rew
       results.set(told, restored ? 'restored' : 'skipped');
       // A map that others have changed too has lost what the run put there.
       const isDone = restored || changed.includes(entry.rel);
+      if (!isDone && isMap(entry.rel)) await clearMap(undo, entry);
       for (const one of both) one[isDone ? 'done' : 'skipped'] = true;
     } catch (error) {
       // It stays open with its copy, for another try.
@@ -170,6 +205,8 @@ export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rew
       results.set(told, 'failed');
     }
   }
+  // Nobody has changed those: the map that needs them is listed.
+  for (const entry of entries) if (centres.has(cardAt(entry.rel) ?? '')) results.delete(entry);
   const listed = (result: string) => entries.filter((entry) => results.get(entry) === result).map(({ rel }) => rel);
   const failed = listed('failed');
   return { restored: listed('restored'), skipped: listed('skipped'), ...(failed.length > 0 && { failed }), changed };
