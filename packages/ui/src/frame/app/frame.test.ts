@@ -69,6 +69,7 @@ describe('opening a library', () => {
     app().openSource(second?.path ?? '');
     app().patch({ view: 'read' });
 
+    useAppStore.setState(initial, true);
     await app().init(platform());
     expect(app()).toMatchObject({ screen: 'set', set: 'music', source: second?.path, view: 'read' });
     expect(app().map).toBe(

@@ -40,8 +40,9 @@ export async function restoreScreen(vault: Vault, prepareOnly = false): Promise<
     app.patch({ set: last.set, ...lastPlaceIn(vault, last.set), view });
     return;
   }
-  app.patch({ view: last.view });
   app.openSet(last.set);
+  // Before, it would be remembered as a visit to the overview, and the set would open at its first source.
+  app.patch({ view: last.view });
   if (app.mode !== 'reading') {
     rememberReadingScreen('set');
     app.patch({ screen: 'library', ...(!isNarrow() && { sidebarOpen: true }) });
