@@ -5,6 +5,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { CLOUD_PORT, type CloudId } from '@lumivane/core/channels';
+import { inText } from '@lumivane/core/sync';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createClouds } from './clouds.ts';
 import { createDriver } from './driver.ts';
@@ -229,7 +230,7 @@ it('syncs all else beside a file that Google Drive takes for harmful', async () 
   const error = { errors: [{ reason: 'cannotDownloadAbusiveFile' }], message: 'harmful' };
   const { id } = drive.write('/lumivane/读书/bad.md', 'bad');
   drive.intercept = ({ url }) => (url.endsWith(`${id}?alt=media`) ? [403, { error }] : undefined);
-  await expect(one.driver.syncNow()).rejects.toThrow('（403）：读书/bad.md');
+  await expect(one.driver.syncNow()).rejects.toThrow(`（403）：${inText('读书/bad.md')}`);
   expect(one.read('读书/good.md')).toBe('good');
 });
 

@@ -6,6 +6,7 @@ import { tx } from '@lumivane/core/i18n';
 import { baseName, foldName, isSameName, joinPath, parentOf } from '@lumivane/core/library';
 import {
   ignored,
+  inText,
   isConfined,
   type Local,
   type LocalStat,
@@ -49,14 +50,14 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folders: s
   const found = await readdir(place, { withFileTypes: true }).catch((error) => {
     if (folder.includes('\ufffd')) files.set(folder, UNREACHABLE);
     if (folder && isMissing(error)) return [];
-    const values = { v0: folder || tx('书库'), v1: reasonOf(error) };
+    const values = { v0: folder ? inText(folder) : tx('书库'), v1: reasonOf(error) };
     throw new Error(tx('读不了本机的文件夹「{v0}」（{v1}），这次先不同步', values));
   });
   const [, missing] = found.map(({ name }) => ELSEWHERE.exec(name)).find(Boolean) ?? [];
   if (missing && process.platform === 'darwin')
     throw new Error(
       tx('「{rel}」现在只在 iCloud 云盘里，这次先不同步。在访达里右键点书库文件夹，选「立即下载」', {
-        rel: joinPath(folder, missing),
+        rel: inText(joinPath(folder, missing)),
       }),
     );
   const entries = found
@@ -71,7 +72,9 @@ async function listFiles(root: string, files: Map<string, LocalStat>, folders: s
       // Node can't find a file by a name that is not in UTF-8.
       if (isMissing(error) && entry.name.includes('\ufffd')) files.set(rel, UNREACHABLE);
       else if (!isMissing(error))
-        throw new Error(tx('读不了本机的文件「{rel}」（{v1}），这次先不同步', { rel, v1: reasonOf(error) }));
+        throw new Error(
+          tx('读不了本机的文件「{rel}」（{v1}），这次先不同步', { rel: inText(rel), v1: reasonOf(error) }),
+        );
     }
   };
   await Promise.all(entries.filter(({ entry }) => entry.isFile()).map(record));
@@ -116,7 +119,7 @@ export function nodeLocal(root: string, computer?: string, identity?: string): L
 
   /** Nothing may be changed there before `placeOf` has looked at the folders. */
   function uncheckedPlaceOf(path: string): string {
-    if (!isConfined(path)) throw new StatusError(tx('路径越界：{rel}', { rel: path }), 400);
+    if (!isConfined(path)) throw new StatusError(tx('路径越界：{rel}', { rel: inText(path) }), 400);
     return join(root, toDiskPath(path));
   }
 
@@ -130,7 +133,7 @@ export function nodeLocal(root: string, computer?: string, identity?: string): L
     return uncheckedPlaceOf(path);
   }
   const throughLink = (path: string) =>
-    new StatusError(tx('「{path}」是一个链接，同步不会经过它读写文件', { path }), 403);
+    new StatusError(tx('「{path}」是一个链接，同步不会经过它读写文件', { path: inText(path) }), 403);
 
   /**
    * A folder that another device has renamed in case only stays behind with what is not synced, such as the system's own

@@ -1,6 +1,6 @@
 import { tx } from '../i18n/index.ts';
 import { type DavEntry, decodeRest, namesIn, parseDavListing } from './dav-listing.ts';
-import { isConfined } from './paths.ts';
+import { inText, isConfined } from './paths.ts';
 import { type RemoteStat, StatusError, type WebCall, type WebReply, type WebRequest } from './remote.ts';
 import { TIME_GRAIN } from './versions.ts';
 
@@ -56,7 +56,7 @@ export function davClient(request: WebRequest, { url, user, password, folder }: 
     if (!/^https?:\/\/[^/]/i.test(server)) throw new Error(tx('网盘地址要以 http:// 或 https:// 开头'));
     // The address is stored in the clear.
     if (/^\w+:\/\/[^/]*:[^/]*@/.test(server)) throw new Error(tx('请把账号和密码填在各自的栏里，不要写进地址'));
-    if (path && !isConfined(path)) throw new StatusError(tx('路径越界：{rel}', { rel: path }), 400);
+    if (path && !isConfined(path)) throw new StatusError(tx('路径越界：{rel}', { rel: inText(path) }), 400);
     return path ? `${server}/${encodePath(path)}` : server;
   }
   const address = (path: string) => serverAddress(path ? `${folder}/${path}` : folder);
@@ -93,7 +93,7 @@ export function davClient(request: WebRequest, { url, user, password, folder }: 
 
   const unreadable = (path: string) => (status: number) =>
     path
-      ? tx('读网盘目录失败（{status}）：{v1}', { status, v1: path })
+      ? tx('读网盘目录失败（{status}）：{v1}', { status, v1: inText(path) })
       : tx('读不到网盘上的同步文件夹（{status}）', { status });
 
   return {
@@ -120,7 +120,7 @@ export function davClient(request: WebRequest, { url, user, password, folder }: 
       const { entries, time, isCut } = found;
       const { length } = entries;
       if (isCut || (SILENT_LIMIT.host.test(server) && length >= SILENT_LIMIT.entries)) {
-        const values = { v0: path || folder, length };
+        const values = { v0: path ? inText(path) : folder, length };
         throw new Error(
           tx('网盘上「{v0}」里的文件太多（{length} 个），网盘一次列不全。为了不误删文件，这次同步先停下。', values),
         );

@@ -1,7 +1,7 @@
 import { tx } from '../i18n/index.ts';
 import { inParallel, joinPath, parentOf } from '../library/index.ts';
 import { type DavSettings, davClient, refusal, succeeded, XML } from './dav-client.ts';
-import { ignored, isConfined } from './paths.ts';
+import { ignored, inText, isConfined } from './paths.ts';
 import { sameVersion } from './plan.ts';
 import {
   type Download,
@@ -30,9 +30,9 @@ const temporaryName = () => `.lumivane-${Math.random().toString(36).slice(2)}.pa
 const isTemporary = (name: string) => /^\.lumivane-\w+\.partial$/.test(name);
 const changedMeanwhile = (path: string) => new StatusError(path, 412);
 const uploadFailed = (reply: WebReply, path: string) =>
-  refusal(reply, tx('上传到网盘失败（{status}）：{path}', { status: reply.status, path }));
+  refusal(reply, tx('上传到网盘失败（{status}）：{path}', { status: reply.status, path: inText(path) }));
 const downloadFailed = (reply: WebReply, path: string) =>
-  refusal(reply, tx('从网盘下载失败（{status}）：{path}', { status: reply.status, path }));
+  refusal(reply, tx('从网盘下载失败（{status}）：{path}', { status: reply.status, path: inText(path) }));
 
 type Send = (call: WebCall) => Promise<WebReply>;
 
@@ -137,14 +137,14 @@ export class Dav implements Remote {
     await inParallel(folders, this.concurrency, async (folder) => {
       const children = await this.client.list(folder);
       if (!children && tops.includes(folder)) return this.client.reach();
-      if (!children) throw new Error(tx('读网盘目录失败（{status}）：{v1}', { status: 404, v1: folder }));
+      if (!children) throw new Error(tx('读网盘目录失败（{status}）：{v1}', { status: 404, v1: inText(folder) }));
       this.folders.set(joinPath(this.folder, folder), Promise.resolve());
       for (const { name, dir, stat, age } of children) {
         const path = folder ? `${folder}/${name}` : name;
         if (!dir && isTemporary(name) && age > DAY) await this.drop(path);
         if ((ignored(path) && !tellsRules(path)) || name.includes('/') || !isConfined(name)) continue;
         if (dir && path.split('/').length > DEEPEST)
-          throw new Error(tx('读网盘目录失败（{status}）：{v1}', { status: 508, v1: folder }));
+          throw new Error(tx('读网盘目录失败（{status}）：{v1}', { status: 508, v1: inText(folder) }));
         if (dir) folders.push(path);
         else files.set(path, stat);
       }
@@ -239,7 +239,7 @@ export class Dav implements Remote {
     const erase = async (condition: Record<string, string>) => {
       const reply = await this.client.ask('DELETE', this.client.address(path), condition);
       if (!succeeded(reply) && reply.status !== 404)
-        throw refusal(reply, tx('删除网盘文件失败（{status}）：{path}', { status: reply.status, path }));
+        throw refusal(reply, tx('删除网盘文件失败（{status}）：{path}', { status: reply.status, path: inText(path) }));
     };
     if ((await this.traits()).atomic) await erase({ 'If-Match': expected.etag });
     else await this.whileExpected(path, expected, erase);
@@ -263,7 +263,7 @@ export class Dav implements Remote {
       throw refusal(
         reply,
         dir
-          ? tx('在网盘上建文件夹失败（{status}）：{dir}', { status, dir })
+          ? tx('在网盘上建文件夹失败（{status}）：{dir}', { status, dir: inText(dir) })
           : tx('在网盘上建同步文件夹失败（{status}）', { status }),
       );
     };

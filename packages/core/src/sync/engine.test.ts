@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { type Card, type CardAnchor, cardToMarkdown } from '../formats/index.ts';
+import { inText } from './paths.ts';
 import { type SimulatedDevice, simulatedDevice } from './simulated-device.ts';
 import { type Faults, type SimulatedServer, simulatedServer, sizeOf } from './simulated-server.ts';
 
@@ -124,7 +125,7 @@ it('syncs all else beside files that are too large, but not the deletion that is
   one.files.delete('A/film');
   one.files.delete('B/cards/1.md');
   one.save('B/new.md', 'new');
-  await expect(one.sync()).rejects.toThrow('（413）：A/0.film');
+  await expect(one.sync()).rejects.toThrow(`（413）：${inText('A/0.film')}`);
   await other.sync();
   expect(['A/film', 'B/new.md', 'B/cards/1.md'].map((path) => other.files.has(path))).toEqual([true, true, false]);
 });

@@ -13,7 +13,7 @@ import { isSetFile } from './merge.ts';
 import { movedNames } from './moved-names.ts';
 import { sourceOrigins } from './namesakes.ts';
 import { lacksCards, mayBeNew, NeedsWholeRun, withConflicts } from './part.ts';
-import { isConflictCopy, keyOf, topOf } from './paths.ts';
+import { inText, isConflictCopy, keyOf, topOf } from './paths.ts';
 import { type Entry, SIDES, unusableName, writtenUnderFormerCase } from './plan.ts';
 import { statusOf } from './remote.ts';
 import { sourceRenames } from './renames.ts';
@@ -241,7 +241,7 @@ async function runRounds(run: Run): Promise<void> {
     }
     // It may have come to refuse what it accepted when it was tried out.
     known.server = undefined;
-    const values = { n: stuck.length, path: stuck[0]!.key, remoteName: options.remoteName };
+    const values = { n: stuck.length, path: inText(stuck[0]!.key), remoteName: options.remoteName };
     throw new Error(tx('有 {n} 个文件还在变，或者和{remoteName}列出的对不上，下次再同步：{path}', values));
   }
 }

@@ -13,7 +13,17 @@ export {
 } from './kept-state.ts';
 export { type Bases, type Local, type LocalStat, type Memory, UNREACHABLE } from './local.ts';
 export { mergeSyncedFile, needsBase } from './merge.ts';
-export { CONFLICTS, conflictPath, ignored, isConfined, SYNC_TRASH, syncTrashAge, syncTrashPath } from './paths.ts';
+export {
+  CONFLICTS,
+  conflictPath,
+  ignored,
+  inText,
+  isConfined,
+  namedInText,
+  SYNC_TRASH,
+  syncTrashAge,
+  syncTrashPath,
+} from './paths.ts';
 export * from './remote.ts';
 export { tellsRules } from './rules.ts';
 export type { SyncOptions } from './run.ts';

@@ -17,7 +17,7 @@ import {
 import { createQueue } from '../queue/index.ts';
 import type { Local, LocalStat } from './local.ts';
 import { citesAnew, isCard, isSetFile, needsBase, textOfCard } from './merge.ts';
-import { isCanvas } from './paths.ts';
+import { inText, isCanvas } from './paths.ts';
 import type { Entry, Listed } from './plan.ts';
 import { StatusError } from './remote.ts';
 import type { SyncOptions } from './run.ts';
@@ -57,7 +57,7 @@ export async function whyUnread(local: Pick<Local, 'isGone' | 'hash'>, path: str
   const hasChanged = (await local.isGone(path)) || (await local.hash(path)) !== null;
   return hasChanged
     ? new StatusError(path, 412)
-    : new StatusError(tx('读不了本机的文件「{path}」，它还没有同步', { path }), 403);
+    : new StatusError(tx('读不了本机的文件「{path}」，它还没有同步', { path: inText(path) }), 403);
 }
 
 /** Of two new sources with one name, this device's makes room for the other side's. */

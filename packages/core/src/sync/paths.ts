@@ -23,6 +23,12 @@ export const ignored = (path: string): boolean => OWN.test(path) || NAMES.test(p
 /** Whether a path from a remote stays below the folder that it is joined to. */
 export const isConfined = (path: string): boolean => !/(?:^|\/)\.{0,2}(?:\/|$)|\0/.test(path);
 
+/** A library path within a text for people, between signs that nobody sees: a page can say there what they call the file. */
+export const inText = (path: string): string => `\u2068${path}\u2069`;
+
+export const namedInText = (text: string, nameOf: (path: string) => string): string =>
+  text.replace(/\u2068([^\u2069]*)\u2069/g, (_, path) => nameOf(path));
+
 /** Prose, and logs with a record on each line. Merging the lines of one JSON document could break it. */
 const TEXTS = new Set(['md', 'markdown', 'mdx', 'txt', 'text', 'tex', 'bib', 'org', 'rst', 'jsonl']);
 

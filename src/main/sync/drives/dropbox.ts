@@ -4,6 +4,7 @@ import { tx } from '@lumivane/core/i18n';
 import {
   type CloudRemote,
   type Download,
+  inText,
   type RemoteStat,
   type StagedFile,
   StatusError,
@@ -145,8 +146,8 @@ export class DropboxRemote implements CloudRemote {
     if (status === 200) return reply;
     const message =
       status === 409
-        ? tx('从 {name} 下载失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path })
-        : tx('从 {name} 下载失败（{status}）：{path}', { name: NAME, status, path });
+        ? tx('从 {name} 下载失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path: inText(path) })
+        : tx('从 {name} 下载失败（{status}）：{path}', { name: NAME, status, path: inText(path) });
     throw new StatusError(message, says(reply, /not_found/) ? 404 : status);
   }
 
@@ -165,7 +166,7 @@ export class DropboxRemote implements CloudRemote {
   async putWith(path: string, transfer: Upload, expected: RemoteStat | null, size: number): Promise<RemoteStat> {
     if (size > LARGEST_UPLOAD)
       throw new StatusError(
-        tx('上传到 Dropbox 失败（{status}，文件可能超过 150MB）：{path}', { status: 413, path }),
+        tx('上传到 Dropbox 失败（{status}，文件可能超过 150MB）：{path}', { status: 413, path: inText(path) }),
         413,
       );
     const mode = expected ? { '.tag': 'update', update: expected.etag } : 'add';
@@ -179,8 +180,8 @@ export class DropboxRemote implements CloudRemote {
     if (says(reply, /insufficient_space/)) throw driveFull();
     const message =
       status === 200
-        ? tx('上传到 {name} 失败（{status}）：{path}', { name: NAME, status, path })
-        : tx('上传到 {name} 失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path });
+        ? tx('上传到 {name} 失败（{status}）：{path}', { name: NAME, status, path: inText(path) })
+        : tx('上传到 {name} 失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path: inText(path) });
     throw new StatusError(message, status);
   }
 
@@ -188,7 +189,7 @@ export class DropboxRemote implements CloudRemote {
     const reply = await this.rpc('files/delete_v2', { path: `${this.root}/${path}`, parent_rev: expected.etag });
     if (jsonOf<{ metadata: Metadata }>(reply).metadata || says(reply, /not_found/)) return;
     if (says(reply, /conflict/)) throw changedMeanwhile(path);
-    const message = tx('删除 {name} 文件失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path });
+    const message = tx('删除 {name} 文件失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path: inText(path) });
     throw new StatusError(message, reply.status);
   }
 

@@ -6,6 +6,7 @@ import {
   conflictPath,
   type Download,
   inParallel,
+  inText,
   type RemoteStat,
   type StagedFile,
   StatusError,
@@ -285,7 +286,7 @@ export class GoogleDriveRemote implements CloudRemote {
   }
 
   private uploadFailed(reply: WebReply, path: string): StatusError {
-    const message = tx('上传到 {name} 失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path });
+    const message = tx('上传到 {name} 失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path: inText(path) });
     return new StatusError(message, reply.status);
   }
 
@@ -325,7 +326,7 @@ export class GoogleDriveRemote implements CloudRemote {
     const { status } = reply;
     if (status === 200 || status === 201) return this.remember(path, reply);
     if (status === 429) throw tooManyRequests(NAME);
-    const message = tx('上传到 {name} 失败（{status}）：{path}', { name: NAME, status, path });
+    const message = tx('上传到 {name} 失败（{status}）：{path}', { name: NAME, status, path: inText(path) });
     throw new StatusError(message, status >= 500 ? 503 : status);
   }
 
@@ -335,20 +336,27 @@ export class GoogleDriveRemote implements CloudRemote {
     const reply = await this.trash(id);
     if (reply.status === 200) this.ids.delete(path);
     else if (reply.status !== 404) {
-      const message = tx('删除 {name} 文件失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path });
+      const message = tx('删除 {name} 文件失败：{v0}（{path}）', {
+        name: NAME,
+        v0: reasonOf(reply),
+        path: inText(path),
+      });
       throw new StatusError(message, reply.status);
     }
   }
 
   private async download<Reply extends WebReply>(path: string, send: Send<Reply>): Promise<Reply> {
     const id = this.ids.get(path);
-    if (!id) throw new StatusError(tx('Google Drive 上没有这个文件：{path}', { path }), 404);
+    if (!id) throw new StatusError(tx('Google Drive 上没有这个文件：{path}', { path: inText(path) }), 404);
     const reply = await withToken(NAME, this.auth, send, { method: 'GET', url: `${API}/files/${id}?alt=media` });
     const { status } = reply;
     if (status === 200) return reply;
     // Any other 403 is about this file, such as one that Drive takes for harmful.
     if (status === 429 || isRateLimit(reply)) throw tooManyRequests(NAME);
-    throw new StatusError(tx('从 {name} 下载失败（{status}）：{path}', { name: NAME, status, path }), status);
+    throw new StatusError(
+      tx('从 {name} 下载失败（{status}）：{path}', { name: NAME, status, path: inText(path) }),
+      status,
+    );
   }
 
   async get(path: string): Promise<Uint8Array> {

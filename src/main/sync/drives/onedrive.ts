@@ -5,6 +5,7 @@ import {
   type Download,
   ignored,
   inParallel,
+  inText,
   type RemoteStat,
   type StagedFile,
   StatusError,
@@ -138,8 +139,8 @@ export class OneDriveRemote implements CloudRemote {
     const { status } = reply;
     if (status === 200) return reply;
     const message = jsonOf<{ error: object }>(reply).error
-      ? tx('从 {name} 下载失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path })
-      : tx('从 {name} 下载失败（{status}）：{path}', { name: NAME, status, path });
+      ? tx('从 {name} 下载失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path: inText(path) })
+      : tx('从 {name} 下载失败（{status}）：{path}', { name: NAME, status, path: inText(path) });
     throw new StatusError(message, status);
   }
 
@@ -157,7 +158,7 @@ export class OneDriveRemote implements CloudRemote {
 
   async putWith(path: string, transfer: Upload, expected: RemoteStat | null, size: number): Promise<RemoteStat> {
     if (size > LARGEST_UPLOAD)
-      throw new StatusError(tx('上传到 OneDrive 失败：文件超过 250MB（{path}）', { path }), 413);
+      throw new StatusError(tx('上传到 OneDrive 失败：文件超过 250MB（{path}）', { path: inText(path) }), 413);
     const url = `${this.address(path)}:/content?@microsoft.graph.conflictBehavior=${expected ? 'replace' : 'fail'}`;
     const headers = { ...BYTES, ...(expected && { 'If-Match': expected.etag }) };
     const reply = await this.call(transfer, { method: 'PUT', url, headers });
@@ -166,8 +167,8 @@ export class OneDriveRemote implements CloudRemote {
     if (status < 300 && written.id) return statOf(written as DriveItem);
     if (status === 409 || status === 412 || (status === 404 && expected)) throw changedMeanwhile(path);
     const message = written.error
-      ? tx('上传到 {name} 失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path })
-      : tx('上传到 {name} 失败（{status}）：{path}', { name: NAME, status, path });
+      ? tx('上传到 {name} 失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path: inText(path) })
+      : tx('上传到 {name} 失败（{status}）：{path}', { name: NAME, status, path: inText(path) });
     throw new StatusError(message, status);
   }
 
@@ -175,7 +176,7 @@ export class OneDriveRemote implements CloudRemote {
     const headers = { 'If-Match': expected.etag };
     const reply = await this.call(this.request, { method: 'DELETE', url: this.address(path), headers });
     if (reply.status === 204 || reply.status === 404) return;
-    const message = tx('删除 {name} 文件失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path });
+    const message = tx('删除 {name} 文件失败：{v0}（{path}）', { name: NAME, v0: reasonOf(reply), path: inText(path) });
     throw new StatusError(message, reply.status);
   }
 

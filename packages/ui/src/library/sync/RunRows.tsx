@@ -1,10 +1,11 @@
 import type { SyncProgress, SyncResolve, SyncRun, SyncStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import type { Vault } from '@lumivane/core/library';
-import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { Row } from '../../kit/controls/index.ts';
-import { ConflictCopies, nameOfFile, nameOfSet } from '../versions/index.ts';
+import { ConflictCopies } from '../versions/index.ts';
 import { CLOUD_NAMES, type Sync } from './connections.tsx';
+import { nameOfPath, syncErrorText } from './names.ts';
 import { SyncGuardNotice } from './SyncGuardNotice.tsx';
 import { formatSyncTime } from './sync-time.ts';
 
@@ -18,7 +19,9 @@ function progressText({ phase, done, total }: SyncProgress): string {
 }
 
 function Outcome({ last: { ok, error, uploaded, downloaded, deleted } }: { last: SyncRun }) {
-  if (!ok) return <Failure text={cleanErrorText(error)} />;
+  // The cards may still be being read.
+  useAppStore((app) => app.rev);
+  if (!ok) return <Failure text={syncErrorText(error)} />;
   if (uploaded + downloaded + deleted === 0) return tx('两边一样');
   return tx('上传 {uploaded}，下载 {downloaded}，删除 {deleted}', { uploaded, downloaded, deleted });
 }
@@ -37,13 +40,9 @@ function headline({ progress, last }: SyncStatus): string {
 }
 
 /** What became of a file or collection, with the names that people know in place of its path. */
-function withNames(vault: Vault, line: string): string {
+function withNames(vault: Vault | null, line: string): string {
   const end = line.lastIndexOf(' — ');
-  const path = line.slice(0, end);
-  const [set = ''] = path.split('/');
-  if (!vault.sets.has(set)) return line;
-  const names = path === set ? [] : [nameOfFile(vault, path)];
-  return [...names, nameOfSet(vault, set)].join(' · ') + line.slice(end);
+  return nameOfPath(vault, line.slice(0, end)) + line.slice(end);
 }
 
 function Conflicts({ lines }: { lines: readonly string[] }) {
@@ -53,7 +52,7 @@ function Conflicts({ lines }: { lines: readonly string[] }) {
   return (
     <ul className="sync-conflicts">
       {lines.slice(0, MOST_CONFLICTS).map((line) => (
-        <li key={line}>{vault ? withNames(vault, line) : line}</li>
+        <li key={line}>{withNames(vault, line)}</li>
       ))}
       {lines.length > MOST_CONFLICTS && <li>{tx('…一共 {n} 个', { n: lines.length })}</li>}
     </ul>

@@ -2,9 +2,10 @@ import './sync.css';
 import type { SyncProvider, SyncStatus } from '@lumivane/core/channels';
 import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
-import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
 import { PickerRow, Section, SwitchRow } from '../../kit/controls/index.ts';
 import { CLOUD_NAMES, CloudConnection, DavConnection, type Sync } from './connections.tsx';
+import { syncErrorText } from './names.ts';
 import { RunRows } from './RunRows.tsx';
 
 const isSetUp = ({ provider, url, user, hasPassword, clouds }: SyncStatus): boolean =>
@@ -37,7 +38,7 @@ export default function SyncSection() {
   const [status, setStatus] = useState<SyncStatus>();
   // Looking at another provider leaves the running sync as it is, until that one is connected.
   const [picked, setPicked] = useState<SyncProvider>();
-  const showError = (error: unknown) => useAppStore.getState().showToast(cleanErrorText(error));
+  const showError = (error: unknown) => useAppStore.getState().showToast(syncErrorText(error));
   // biome-ignore lint/correctness/useExhaustiveDependencies: showError reads nothing that changes
   useEffect(() => {
     let latest = 0;

@@ -1,6 +1,7 @@
 import type { Api } from '@lumivane/core/capabilities';
 import { tx } from '@lumivane/core/i18n';
-import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
+import { useAppStore } from '../../frame/app/index.ts';
+import { syncErrorText } from './names.ts';
 
 let told: { time: number; error?: string } = { time: performance.timeOrigin };
 
@@ -13,7 +14,7 @@ export async function tellOfRun(sync: Api['sync']): Promise<void> {
   const { showToast, settingsOpen, settingsPage } = useAppStore.getState();
   if (settingsOpen && settingsPage === 'sync') return;
   if (isNewFailure)
-    showToast(tx('同步停下了，到「设置 → 同步与备份」看看：{reason}', { reason: cleanErrorText(last.error ?? '') }));
+    showToast(tx('同步停下了，到「设置 → 同步与备份」看看：{reason}', { reason: syncErrorText(last.error ?? '') }));
   else if (last.conflicts.length > 0)
     showToast(tx('同步时有 {n} 个文件要你看看，在「设置 → 同步与备份」里', { n: last.conflicts.length }));
 }

@@ -1,6 +1,7 @@
 import type { SyncStatus } from '@lumivane/core/channels';
 import { cardPath } from '@lumivane/core/formats';
 import { createCard, MemoryFS, Vault } from '@lumivane/core/library';
+import { Dav } from '@lumivane/core/sync';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { renderToString } from 'react-dom/server';
@@ -60,12 +61,26 @@ it('names cards by their words and collections by their titles', async () => {
   const status = { provider: 'webdav', conflictCount: 0, last: { time: 5, ok: false, conflicts, guard } };
   const page = document.createElement('div');
   const root = createRoot(page);
-  act(() => root.render(<RunRows sync={{} as Sync} status={status as unknown as SyncStatus} onError={() => {}} />));
+  const show = (shown: object) =>
+    act(() => root.render(<RunRows sync={{} as Sync} status={shown as SyncStatus} onError={() => {}} />));
+  show(status);
   expect([...page.querySelectorAll('.sync-conflicts li')].map((line) => line.textContent)).toEqual([
     'Why they part · Oil: Water? — kept twice',
     'Oil: Water? — kept whole',
     '.bots/a/b.md — not synced',
   ]);
   expect(page.querySelector('.sync-guard')!.textContent).toContain('「Oil: Water?」9 个');
+
+  const refusing = async () => ({ status: 403, headers: {}, body: new Uint8Array() });
+  const drive = new Dav(refusing, { url: 'http://drive', user: 'me', password: '', folder: 'Library' });
+  const failed: [Promise<unknown>, string][] = [
+    [drive.get(cardPath(card)), '从网盘下载失败（403）：Why they part · Oil: Water?'],
+    [drive.walkIn([`${set}/cards`]), '读网盘目录失败（403）：Oil: Water?'],
+  ];
+  for (const [run, says] of failed) {
+    const error = await run.catch(({ message }) => message);
+    show({ ...status, last: { time: 5, ok: false, error } });
+    expect(page.querySelector('.sync-bad')!.textContent).toBe(says);
+  }
   act(() => root.unmount());
 });
