@@ -284,6 +284,16 @@ it.each<[string, Step[], places: string[], cards: string[], skipped: string[]]>(
     ['new', 'old', 'root'],
     [cardFile('new')],
   ],
+  [
+    "no new card that another collection's map shows",
+    [
+      ['write', cardFile('new'), card('new')],
+      ['user', 'T/maps/b.map.json', map('new').replace('"new"', '"S/new"')],
+    ],
+    ['root', 'old'],
+    ['new', 'old', 'root'],
+    [cardFile('new')],
+  ],
 ])('takes back %s', async (_name, steps, places, cards, skipped) => {
   for (const id of ['root', 'old']) put(cardFile(id), card(id));
   put(mapFile, map('root old'));

@@ -1,7 +1,8 @@
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { nameWithEnding, setOf } from '@lumivane/core/library';
-import { patiently, versionAt } from '../../regular-files/index.ts';
+import { fromDiskName } from '../../disk-names/index.ts';
+import { patiently } from '../../regular-files/index.ts';
 import { makeFolder, type Writing } from '../../save/index.ts';
 import { type Entry, keepLeft, leftBy, type OpenLedger, placeIn } from './entries.ts';
 import {
@@ -38,8 +39,8 @@ interface Undo {
   going: Set<string>;
   /** Those of them that stay all the same, as the centre of a map that stays. */
   centres: Set<string>;
-  /** By path, the cards on maps as they were last read: a large one would be read for each of the run's cards. */
-  maps: Map<string, { version: string; cards: ReadonlySet<string> }>;
+  /** The cards on all maps, once those are as the undo leaves them. */
+  shown?: Promise<ReadonlySet<string>>;
 }
 
 /** A new card that was written when the application ended, before that could be noted. */
@@ -70,13 +71,15 @@ async function putBack(undo: Undo, { rel, before, noted, from }: Entry): Promise
   else await patiently(() => rm(place(rel)));
 }
 
-async function cardsOn({ maps, place }: Undo, map: string): Promise<ReadonlySet<string>> {
-  const version = versionAt(place(map));
-  const known = maps.get(map);
-  if (known?.version === version) return known.cards;
-  const cards = cardsIn(map, await readFile(place(map)));
-  maps.set(map, { version, cards });
-  return cards;
+/** Maps of other collections may show a card, too. */
+async function cardsShownIn({ ledger, place }: Undo): Promise<ReadonlySet<string>> {
+  const shown = new Set<string>();
+  for (const set of (await readdir(ledger.root)).map(fromDiskName)) {
+    const names = await readdir(place(`${set}/maps`)).catch(() => []);
+    for (const map of names.map((name) => `${set}/maps/${name}`).filter(isMap))
+      for (const card of cardsIn(map, await readFile(place(map)))) shown.add(card);
+  }
+  return shown;
 }
 
 /** Whether something that stays needs what the run made. */
@@ -89,10 +92,9 @@ async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
     return found.some((one) => !one.isDirectory() && !one.name.startsWith('.'));
   }
   const card = cardAt(rel);
-  const names = card ? await readdir(place(`${set}/maps`)).catch(() => []) : [];
-  for (const map of names.map((name) => `${set}/maps/${name}`).filter(isMap))
-    if ((await cardsOn(undo, map)).has(card!)) return true;
-  return false;
+  if (!card) return false;
+  undo.shown ??= cardsShownIn(undo);
+  return (await undo.shown).has(card);
 }
 
 /** Takes only the run's changes out of a file that others may have changed since. */
@@ -179,7 +181,7 @@ export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rew
   const { root, entries } = ledger;
   const place = (rel: string) => placeIn(root, rel);
   const [kept, going, centres] = [new Set<string>(), new Set<string>(), new Set<string>()];
-  const undo: Undo = { ledger, writing, place, changed: [], kept, going, centres, maps: new Map() };
+  const undo: Undo = { ledger, writing, place, changed: [], kept, going, centres };
   const { changed } = undo;
   const results = new Map<Entry, 'restored' | 'skipped' | 'failed'>();
   for (const entry of entries) {
