@@ -320,6 +320,20 @@ describe('openSourceByName', () => {
     expect(app().source).toBe(`sources/${found}`);
   });
 
+  it.each([
+    ['C# notes#Types/Enums', 'C# notes.md'],
+    ['../F#/index.md#start', 'F#/index.md'],
+    ['C', 'C.md'],
+    ['README', 'README.md'],
+    ['readme', 'z/readme.md'],
+  ])('tells signs and capitals of names apart: %s', async (target, found) => {
+    for (const file of ['C# notes', 'F#/index', 'C', 'a/Readme', 'README', 'z/readme', 'index', 'Enums'])
+      await files.writeText(`music/sources/${file}.md`, '#');
+    await app().init(platform());
+    openSourceByName('music', target, 'sources/deep/one.md');
+    expect(app().source).toBe(`sources/${found}`);
+  });
+
   it('does not deny what is there as something else', async () => {
     await app().init(platform());
     openSourceByName('logic', 'Music');

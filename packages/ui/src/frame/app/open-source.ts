@@ -16,6 +16,19 @@ function folderFrom(folder: string, steps: string[]): string {
   return parts.join('/');
 }
 
+/** A link without the heading that it names; names of sources may have a "#" too. */
+function withoutHeading(vault: Vault, target: string): string {
+  const [first = '', ...others] = target.split('#');
+  const files = [...vault.sets.values()].flatMap(({ sources }) => sources.map(({ path }) => foldName(path)));
+  const whole = others
+    .map((_, at) => [first, ...others.slice(0, at + 1)].join('#'))
+    .findLast((path) => {
+      const ending = foldName(`/${path.replace(/^(?:\.*\/)+/, '')}`);
+      return files.some((file) => file.endsWith(ending) || withoutExtension(file).endsWith(ending));
+    });
+  return whole ?? first;
+}
+
 /** The source that a link names: one of this set before those of the others, and of several the one that lies nearest. */
 function findSource(
   vault: Vault,
@@ -23,7 +36,8 @@ function findSource(
   path: string,
   from: string,
 ): { set: string; source: string } | undefined {
-  const name = foldName(lastSegment(path));
+  const spelt = lastSegment(path);
+  const name = foldName(spelt);
   // The better one first: "a.pdf" means the PDF, also when a text "a.md" lies beside it.
   const tests: ((file: string) => boolean)[] = [
     (file) => file === name,
@@ -37,10 +51,12 @@ function findSource(
     const own = foldName(parentOf(file));
     return own === folder ? 0 : own.endsWith(ending) ? 1 : 2;
   };
+  const isSpelt = (file: string): boolean => [file, withoutExtension(file)].includes(spelt);
   const sourceIn = (entry: SetEntry | undefined): string | undefined => {
     const files = entry?.sources.map(({ path }) => ({ path, file: foldName(lastSegment(path)) })) ?? [];
     const named = tests.map((test) => files.filter(({ file }) => test(file))).find(({ length }) => length > 0) ?? [];
-    return named.toSorted((a, b) => distance(a.path) - distance(b.path)).at(0)?.path;
+    const order = ({ path }: { path: string }) => distance(path) * 2 + (isSpelt(lastSegment(path)) ? 0 : 1);
+    return named.toSorted((a, b) => order(a) - order(b)).at(0)?.path;
   };
 
   const named = path.includes('/') ? vault.sets.get(path.split('/', 1)[0]!) : undefined;
@@ -59,16 +75,17 @@ function findSource(
 export function openSourceByName(set: string, target: string, from = 'sources/'): void {
   const { vault, openSet, openSource, showToast } = useAppStore.getState();
   if (!vault) return;
-  const path = target.split('#', 1)[0] ?? '';
   const open = (): boolean => {
-    const found = findSource(vault, set, path, from);
+    const found = findSource(vault, set, withoutHeading(vault, target), from);
     if (!found) return false;
     if (found.set !== set) openSet(found.set);
     openSource(found.source);
     return true;
   };
   const sayMissing = () => {
-    const shown = lastSegment(path);
+    const shown = lastSegment(withoutHeading(vault, target));
+    // It names a heading of its own text.
+    if (shown === '') return;
     const others = [
       ...vault.known.allCards().map(({ title }) => title),
       ...[...vault.sets.values()].map(({ meta }) => meta.name),

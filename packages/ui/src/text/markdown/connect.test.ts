@@ -18,21 +18,22 @@ test('headings, notes and code of a text answer clicks until it is let go', asyn
   });
   const root = document.createElement('div');
   document.body.append(root);
-  root.innerHTML = mdToHtml('[go](#b-二-c) [[Missing]]\n\n## B “二” c\n\n```js\nlet a = 1;\n```');
+  root.innerHTML = mdToHtml('[go](#b-二-c) [[#B “二” c|go]] [[Missing]]\n\n## B “二” c\n\n```js\nlet a = 1;\n```');
   const letGo = connectMarkdown(root, { set: 's' });
   const click = (selector: string) => root.querySelector<HTMLElement>(selector)?.click();
 
   click('a[href]');
-  click('.wikilink');
+  click('.wikilink[href]');
+  click('.wikilink[data-target]');
   click('.md-pre-copy');
-  expect(shown).toHaveBeenCalledExactlyOnceWith('B “二” c');
+  expect(shown.mock.calls).toEqual([['B “二” c'], ['B “二” c']]);
   await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith(expect.stringContaining('Missing')));
   expect(writeText).toHaveBeenCalledExactlyOnceWith('let a = 1;');
   await vi.waitFor(() => expect(root.querySelector('.md-pre-copy.done')).not.toBeNull());
   await vi.waitFor(() => expect(root.querySelector('.hljs-keyword')?.textContent).toBe('let'));
 
   letGo();
-  click('.wikilink');
+  click('.wikilink[data-target]');
   expect(showToast).toHaveBeenCalledTimes(1);
 });
 

@@ -1,5 +1,6 @@
 import { addressOfNamed, comparesAt, isPictureName } from '@lumivane/core/text';
 import type { RendererExtension, Token } from 'marked';
+import { linkToHeading } from './heading-name.ts';
 import { escapeAroundEntities } from './html.ts';
 import { deepestDrawing, svgImageHtml } from './svg/index.ts';
 
@@ -97,8 +98,12 @@ export const inlineExtensions: RendererExtension[] = [
   },
   {
     name: 'wikilink',
-    renderer: ({ target, text }) =>
-      `<a class="wikilink" data-target="${escapeAroundEntities(target)}">${escapeAroundEntities(text)}</a>`,
+    renderer({ target, text }) {
+      const place = target.startsWith('#')
+        ? `href="#${linkToHeading(target.split('#').at(-1))}"`
+        : `data-target="${escapeAroundEntities(target)}"`;
+      return `<a class="wikilink" ${place}>${escapeAroundEntities(text)}</a>`;
+    },
   },
   {
     name: 'drawing',

@@ -69,6 +69,7 @@ it('finds the pictures that lie beside a note or in its set, however their names
     ['![](../assets/own.png)', 'assets/own.png'],
     ['![](Bilder/F%C3%BC%C3%9Fe%20%26%201.png)', stored],
     ['![](<../near.png>)', 'sources/near.png'],
+    ['![](..\\near.png)', 'sources/near.png'],
     // Left behind where the note was before.
     ['![](Bilder/old.png)', 'sources/2013/Bilder/old.png'],
     ['![[own.png]]', 'assets/own.png'],

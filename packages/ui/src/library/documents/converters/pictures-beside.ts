@@ -48,7 +48,10 @@ export async function findPictures(root: ParentNode, { set, path }: { set: strin
   for (const image of images) {
     const address = image.dataset.rel!;
     const name = nameInAddress(address);
-    for (const written of name === undefined ? new Set([address, decodeAddress(address)]) : [name]) {
+    const plain = decodeAddress(address);
+    // Programs on Windows may have written backslashes.
+    const spellings = name === undefined ? new Set([address, plain, plain.replaceAll('\\', '/')]) : [name];
+    for (const written of spellings) {
       const place =
         (name === undefined ? await find('', written.replace(/^(?:\.\.?\/)+/, '')) : undefined) ??
         (await find(parentOf(path), written)) ??
