@@ -1,4 +1,5 @@
 import { escapeMarkdown } from '../../../text/markdown/index.ts';
+import { plainTextOf } from './plain-text.ts';
 
 const takes = (range: Range, cell: Element): boolean => {
   const own = document.createRange();
@@ -8,7 +9,7 @@ const takes = (range: Range, cell: Element): boolean => {
   );
 };
 
-const written = (cell: Element | undefined): string => cell?.textContent.replace(/\s+/g, ' ').trim() ?? '';
+const written = (cell: Element): string => plainTextOf(cell).replace(/\s+/g, ' ').trim();
 const rowOf = (cells: string[]): string =>
   `| ${cells.map((text) => escapeMarkdown(text).replaceAll('|', '\\|')).join(' | ')} |`;
 

@@ -79,6 +79,11 @@ describe('the markdown of a selection', () => {
       table('<tr><td>4.7</td><td>⟦3.2</td><td>a|b</td></tr><tr><td>5</td><td>3</td><td>c⟧</td></tr>'),
       '| length | width | kind |\n| --- | --- | --- |\n|  | 3.2 | a\\|b |\n| 5 | 3 | c |',
     ],
+    [
+      'the lines and paragraphs of a cell apart',
+      table('<tr><td>⟦two<br>lines</td><td><p>a</p><p>b</p></td><td><ruby>字<rt>zì</rt></ruby>⟧</td></tr>'),
+      '| length | width | kind |\n| --- | --- | --- |\n| two lines | a b | 字 |',
+    ],
     ['a word of a cell', table('<tr><td>4.7</td><td>⟦3.2⟧</td></tr>'), '3.2'],
     ['words without their readings', '<p>⟦那一页，<ruby>轻<rp>(</rp><rt>qīng</rt></ruby>声⟧</p>', '那一页，轻声'],
     ['nothing of a picture', '<p>⟦<img src="a.png">⟧</p>', ''],
