@@ -2,6 +2,7 @@ export * from './card.ts';
 export { imageLink, quoteBlock } from './card-body.ts';
 export { contentsOfCard, hasWords, textsOfCard, WORD_FIELDS, wordsOf } from './card-fields.ts';
 export { cardToMarkdown, hasFieldTwice, parseCard, rewriteCard, withOwnLineEnds } from './card-file.ts';
+export { expandKey } from './card-refs.ts';
 export { writeFrontMatter } from './front-matter.ts';
 export * from './id.ts';
 export { isInnerPath } from './inner-path.ts';

@@ -360,6 +360,23 @@ it('takes a new map back once nobody has written in its cards any more', async (
   expect(content()).toEqual({});
 });
 
+it.each<[string, string, left: string[]]>([
+  ['names one of them', map('x').replace('"x"', '"S/a"').slice(0, -3), ['.trash/b.md', cardFile('a')]],
+  ['may have shown any', '', ['.trash/a.md', '.trash/b.md']],
+])('loses no new card for good while a damaged map elsewhere %s', async (_, damaged, left) => {
+  put('T/maps/b.map.json', damaged);
+  await play(['a', 'b'].map((id) => ['write', cardFile(id), card(id)]));
+  await ledger().rewind(run, () => {});
+  expect(Object.keys(content()).sort()).toEqual([...left, 'T/maps/b.map.json']);
+});
+
+it('leaves a new card to a map that spells its collection as another disk does', async () => {
+  const [own, other] = ['NFD', 'NFC'].map((form) => 'Café'.normalize(form)) as [string, string];
+  put('T/maps/b.map.json', map('x').replace('"x"', `"${other}/a"`));
+  await play([['write', `${own}/cards/a.md`, card('a')]]);
+  expect((await ledger().rewind(run, () => {})).skipped).toEqual([`${own}/cards/a.md`]);
+});
+
 it('reads a map once for all the new cards that it takes back, however large it is', async () => {
   put(mapFile, map('root'));
   await play(Array.from({ length: 20 }, (_, at) => ['write', cardFile(`new${at}`), card(`new${at}`)]));

@@ -1,5 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
-import { LIB_FILE, type MapNode, mapToJson, parseCard, parseMapJson, SET_FILE } from '@lumivane/core/formats';
+import {
+  expandKey,
+  LIB_FILE,
+  type MapNode,
+  mapToJson,
+  parseCard,
+  parseMapJson,
+  SET_FILE,
+} from '@lumivane/core/formats';
 import { cardsShown, mergeMap3, setOf, walkMapNodes, withNodesOf } from '@lumivane/core/library';
 import { mergeSyncedFile } from '@lumivane/core/sync';
 
@@ -25,10 +33,15 @@ export function isUnedited(bytes: Uint8Array): boolean {
 
 const mapIn = (rel: string, bytes: Uint8Array) => parseMapJson(Buffer.from(bytes).toString(), setOf(rel));
 
-export const cardsIn = (rel: string, bytes: Uint8Array): ReadonlySet<string> => {
+const NAMED = /"card"\s*:\s*"([^"]+)"/g;
+
+/** The cards on a map; of a damaged one, those that its text still names. */
+export function cardsIn(rel: string, bytes: Uint8Array): { cards: ReadonlySet<string>; isWhole: boolean } {
   const map = mapIn(rel, bytes);
-  return map ? cardsShown(map) : new Set();
-};
+  if (map) return { cards: cardsShown(map), isWhole: true };
+  const named = Buffer.from(bytes).toString().matchAll(NAMED);
+  return { cards: new Set(Array.from(named, ([, card]) => expandKey(card!, setOf(rel)))), isWhole: false };
+}
 
 /** One content with what either side changed since `base`; the first's where both changed the same. */
 export function mergedRecord(

@@ -17,7 +17,7 @@ export type Before =
 const INLINE_MAX = 256 * 2 ** 10;
 const HASH_MAX = 64 * 2 ** 20;
 
-const isMissing = ({ code }: NodeJS.ErrnoException) => code === 'ENOENT' || code === 'ENOTDIR';
+export const isMissing = ({ code }: NodeJS.ErrnoException) => code === 'ENOENT' || code === 'ENOTDIR';
 
 export async function statusOf(place: string): Promise<Stats | null> {
   try {

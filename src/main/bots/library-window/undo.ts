@@ -1,6 +1,6 @@
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { nameWithEnding, setOf } from '@lumivane/core/library';
+import { foldName, nameWithEnding, setOf } from '@lumivane/core/library';
 import { fromDiskName } from '../../disk-names/index.ts';
 import { patiently } from '../../regular-files/index.ts';
 import { makeFolder, type Writing } from '../../save/index.ts';
@@ -18,7 +18,7 @@ import {
   withoutCards,
   withPlaces,
 } from './records.ts';
-import { contentOf, fingerprint, isAt, restore, statusOf } from './states.ts';
+import { contentOf, fingerprint, isAt, isMissing, restore, statusOf } from './states.ts';
 
 export interface Rewound {
   restored: string[];
@@ -41,6 +41,8 @@ interface Undo {
   centres: Set<string>;
   /** The cards on all maps, once those are as the undo leaves them. */
   shown?: Promise<ReadonlySet<string>>;
+  /** Some map can't be read, and may show any card. */
+  isUnsure?: true;
 }
 
 /** A new card that was written when the application ended, before that could be noted. */
@@ -67,17 +69,26 @@ async function putBack(undo: Undo, { rel, before, noted, from }: Entry): Promise
   }
   const status = await statusOf(place(rel));
   if (!status) return;
-  if (status.isDirectory() || from !== undefined || !noted) await toTrash(undo, rel);
+  const isDoubtful = undo.isUnsure && cardAt(rel) !== null;
+  if (status.isDirectory() || from !== undefined || !noted || isDoubtful) await toTrash(undo, rel);
   else await patiently(() => rm(place(rel)));
 }
 
-/** Maps of other collections may show a card, too. */
-async function cardsShownIn({ ledger, place }: Undo): Promise<ReadonlySet<string>> {
+/** Maps of other collections may show a card, too. A disk may spell their names in another way. */
+async function cardsShownIn(undo: Undo): Promise<ReadonlySet<string>> {
+  const { ledger, place } = undo;
   const shown = new Set<string>();
   for (const set of (await readdir(ledger.root)).map(fromDiskName)) {
-    const names = await readdir(place(`${set}/maps`)).catch(() => []);
-    for (const map of names.map((name) => `${set}/maps/${name}`).filter(isMap))
-      for (const card of cardsIn(map, await readFile(place(map)))) shown.add(card);
+    const names = await readdir(place(`${set}/maps`)).catch((error) => {
+      if (!isMissing(error)) undo.isUnsure = true;
+      return [];
+    });
+    for (const map of names.map((name) => `${set}/maps/${name}`).filter(isMap)) {
+      const bytes = await readFile(place(map)).catch(() => Buffer.alloc(0));
+      const { cards, isWhole } = cardsIn(map, bytes);
+      for (const card of cards) shown.add(foldName(card));
+      if (!isWhole) undo.isUnsure = true;
+    }
   }
   return shown;
 }
@@ -85,7 +96,7 @@ async function cardsShownIn({ ledger, place }: Undo): Promise<ReadonlySet<string
 /** Whether something that stays needs what the run made. */
 async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
   const { place, kept } = undo;
-  if (isMap(rel)) return !cardsIn(rel, await readFile(place(rel))).isDisjointFrom(kept);
+  if (isMap(rel)) return !cardsIn(rel, await readFile(place(rel))).cards.isDisjointFrom(kept);
   const set = setOf(rel);
   if (isSetFile(rel)) {
     const found = await readdir(place(set), { recursive: true, withFileTypes: true });
@@ -94,7 +105,7 @@ async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
   const card = cardAt(rel);
   if (!card) return false;
   undo.shown ??= cardsShownIn(undo);
-  return (await undo.shown).has(card);
+  return (await undo.shown).has(foldName(card));
 }
 
 /** Takes only the run's changes out of a file that others may have changed since. */
