@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync } from 'node:fs';
 import { text } from 'node:stream/consumers';
 import { expect, it } from 'vitest';
 import { createSandbox, startApplication } from '../harness/index.ts';
@@ -48,4 +48,13 @@ it.runIf(process.platform === 'linux').each([
   expect(said).toContain(says);
   expect(readFileSync(sandbox.path('shown'), 'utf8')).toContain(says);
   expect(existsSync(sandbox.path('opened'))).toBe(leads);
+});
+
+it.runIf(process.platform === 'linux')('says so when its browser dies soon after the start', async () => {
+  const app = await startApplication({ language: 'en' });
+  const holder = readlinkSync(`${app.sandbox.data}/browser/SingletonLock`);
+  process.kill(Number(holder.split('-').at(-1)), 'SIGKILL');
+  expect(await app.ended()).toBe(1);
+  expect(app.output()).toMatch(/ended unexpectedly soon after the start.*\s+SIGKILL/);
+  expect(app.output()).not.toMatch(/could not start|starts again/);
 });

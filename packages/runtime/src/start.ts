@@ -75,8 +75,9 @@ export async function startRuntime(options: StartOptions): Promise<void> {
     if (isQuitting()) return;
     // The user may quit the browser itself, such as from the menu bar of macOS.
     if (code === 0) return finish(0);
-    const end = `The browser that shows Lumivane's windows has ended (${signal ?? `code ${code}`}).\n${said}`;
-    if (isStarting()) return finishTelling(new Error(end));
+    const why = `${signal ?? `code ${code}`}\n${said}`.trimEnd();
+    const end = `The browser that shows Lumivane's windows has ended: ${why}`;
+    if (isStarting()) return finishTelling(new StartFault('browser ended', end, why));
     console.error(`${end}\nLumivane starts again.`);
     relaunch();
     finish(1);

@@ -15,6 +15,12 @@ function textOf(fault: Error & { code?: string; path?: string }): string {
         found: about,
         oldest: OLDEST,
       });
+    if (reason === 'browser ended') {
+      const text = tx(
+        'Lumivane 刚打开不久，显示窗口的浏览器就意外退出了，Lumivane 也随之关闭。请再打开一次；要是还这样，就更新这个浏览器。',
+      );
+      return `${text}\n\n${about}`;
+    }
     if (about) return tx('KQ_CHROMIUM 指的是 {program}，但没有这个程序。', { program: about });
     return tx(
       'Lumivane 的窗口由 Google Chrome、Chromium 或 Microsoft Edge 显示，这台电脑上一个也没有。装上其中一个，再打开 Lumivane。',
@@ -34,7 +40,7 @@ export async function tellFault(fault: Error): Promise<void> {
   await loadEnglish().catch(() => {});
   const text = textOf(fault);
   console.error(text);
-  const helps = fault instanceof StartFault && fault.reason !== 'full disk';
+  const helps = fault instanceof StartFault && ['no browser', 'old browser'].includes(fault.reason);
   const offer = helps ? tx('下载 Google Chrome') : undefined;
   if (await showWithoutWindow({ text, close: tx('关闭'), offer })) await openOutside(BROWSER).catch(console.error);
 }

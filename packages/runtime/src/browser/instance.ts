@@ -134,7 +134,8 @@ export function launchWith(
   const [, , errors, output, input] = child.stdio as [null, null, Readable, Writable, Readable];
   let said = '';
   errors.on('data', (data) => {
-    said = (said + data).slice(-2000);
+    // Whole lines, of which people may see some.
+    said = (said + data).replace(/^.*\n(?=.{2000})/s, '');
   });
   const protocol = connect(input, output, flags.includes(AS_BYTES));
   running.add(protocol);

@@ -8,6 +8,8 @@ export default {
     'Lumivane shows its windows with Google Chrome, Chromium or Microsoft Edge, and this computer has none of them. Install one, then open Lumivane again.',
   'Lumivane 不能写入 {path}。请检查这个文件夹的权限，再打开 Lumivane。':
     'Lumivane can’t write to {path}. Check who may change this folder, then open Lumivane again.',
+  'Lumivane 刚打开不久，显示窗口的浏览器就意外退出了，Lumivane 也随之关闭。请再打开一次；要是还这样，就更新这个浏览器。':
+    'The browser that shows Lumivane’s windows ended unexpectedly soon after the start, so Lumivane has closed too. Open it again; if this happens once more, update that browser.',
   'Lumivane 没能启动。': 'Lumivane could not start.',
   '下载 Google Chrome': 'Get Google Chrome',
 } satisfies Record<string, string>;
