@@ -150,6 +150,11 @@ describe.for(['picture', 'docked'])('a web page, %s', wholeTest, (way) => {
     await page.getByLabel('密码').fill('pass');
     await page.keyboard.press('Enter');
     await expect.poll(() => site.requests, patiently).toContain('status 200');
+
+    // A password that was typed into the address signs in, and shows no more.
+    await visit(page, `me:pass@other.test:${site.port}/private`);
+    const address = page.getByLabel('网址', { exact: true });
+    await expect.poll(() => address.inputValue(), patiently).toBe(site.url('/private', 'other.test'));
   });
 
   it('takes dropped files and pasted pictures, shows its icon, and opens a middle click behind', async (context) => {

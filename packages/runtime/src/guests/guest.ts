@@ -27,6 +27,12 @@ let count = 0;
 
 export const isBlank = (url: string): boolean => url === '' || url.startsWith('about:blank');
 
+/** An address is shown, saved and told to agents, so it keeps no password that was typed into it. */
+export function withoutSignIn(address: string): string {
+  const url = URL.parse(address);
+  return url?.username || url?.password ? Object.assign(url, { username: '', password: '' }).href : address;
+}
+
 export type OwnGuest = ReturnType<typeof createGuest>;
 
 /** Takes over a page before its first document from the web. */
@@ -46,6 +52,7 @@ export function createGuest(
     ...{ title: '', icon: '', error: '', zoom: 1 },
     ...{ canBack: false, canForward: false, crashed: false },
     ...begun,
+    url: withoutSignIn(begun.url),
   };
   let isDestroyed = false;
   let hasLoaded = begun.url !== '';
@@ -76,7 +83,7 @@ export function createGuest(
     if (isBlank(url) && !hasLoaded) return;
     const error = unreachableUrl ? failure || 'ERR_FAILED' : '';
     const address = unreachableUrl ?? (isBlank(url) ? 'about:blank' : url + urlFragment);
-    change({ url: address, icon: '', error, crashed: false });
+    change({ url: withoutSignIn(address), icon: '', error, crashed: false });
     tell('navigated');
     hasLoaded = true;
     await readHistory();
@@ -91,7 +98,7 @@ export function createGuest(
     change({ title, zoom });
     if (!favIconUrl || (state.icon && favIconUrl === iconUrl)) return;
     const icon = (await helper.evaluate(`iconOf(${JSON.stringify(url)})`)) as string;
-    if (url !== state.url) return;
+    if (withoutSignIn(url) !== state.url) return;
     iconUrl = favIconUrl;
     change({ icon });
   }
@@ -159,7 +166,7 @@ export function createGuest(
       change({ loading: false });
       await Promise.all([readHistory(), readTab()]);
     } else if (method === 'Page.navigatedWithinDocument' && hasLoaded) {
-      change({ url: params.url });
+      change({ url: withoutSignIn(params.url) });
       await readHistory();
     }
   }

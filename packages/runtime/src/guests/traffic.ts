@@ -1,7 +1,7 @@
 // What a guest browser sends and receives: requests, logins, downloads and cookies.
 import { join } from 'node:path';
 import type { Fields, Instance } from '../browser/index.ts';
-import type { OwnGuest } from './guest.ts';
+import { type OwnGuest, withoutSignIn } from './guest.ts';
 import type { GuestCookie, GuestDialog, GuestDownload, GuestSessionOptions, GuestVerdict } from './types.ts';
 
 type OfFrame = (frameId: string) => OwnGuest | undefined;
@@ -83,7 +83,7 @@ export function followDownloads(
     }
     const download: GuestDownload = {
       guest: ofFrame(frameId)?.guest,
-      url,
+      url: withoutSignIn(url),
       name,
       file: join(folder, guid),
       cancel,

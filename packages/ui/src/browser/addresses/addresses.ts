@@ -28,10 +28,14 @@ const WITH_PORT = /^[a-z][\w.-]*:\d{2,5}([/?#]|$)/i;
 const DOMAIN = /^([\p{L}\d_-]+\.)+([a-z]{2,}|xn--[a-z\d]+|中国)\.?([/?#]|$)/iu;
 const OTHER_SCHEME = /^([a-z][a-z\d+.-]*:\/\/|(about|blob|chrome|data|file|javascript|mailto|view-source):\S)/i;
 
+const SIGN_IN = /^[^\s:@/?#]+:[^\s@/?#]*@/;
+
 /** What a person typed as a web address; null when it is none. */
 export function webAddress(typed: string): string | null {
   const text = typed.trim();
-  const scheme = LOCAL.test(text) || WITH_PORT.test(text) ? 'http://' : DOMAIN.test(text) ? 'https://' : '';
+  // "name:password@example.com" is one too: a search would hand over the password.
+  const place = OTHER_SCHEME.test(text) ? text : text.replace(SIGN_IN, '');
+  const scheme = LOCAL.test(place) || WITH_PORT.test(place) ? 'http://' : DOMAIN.test(place) ? 'https://' : '';
   const url = /\s/.test(text) ? text : scheme + text;
   return isWebAddress(url) ? new URL(url).href : null;
 }
