@@ -211,6 +211,17 @@ it('keeps the copy of what could not be put back, for the next try', async () =>
   expect(existsSync(at('records', 'run-1'))).toBe(false);
 });
 
+it('brings back what was moved at the next try, when the first fails', async () => {
+  put('set/a.md', 'a');
+  await play([['rename', 'set/a.md', 'b.md']]);
+  rmSync(inLibrary('set'), { recursive: true });
+  put('set', 'in the way');
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: [], skipped: [], failed: ['set/a.md'] });
+  rmSync(inLibrary('set'));
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: ['set/a.md'], skipped: [] });
+  expect(content()).toEqual({ 'set/a.md': 'a' });
+});
+
 it('refuses a write when the records of the run can not be read', async () => {
   put('a.md', 'a');
   await play([['write', 'a.md', 'x']]);
@@ -368,6 +379,30 @@ it.each<[string, string, left: string[]]>([
   await play(['a', 'b'].map((id) => ['write', cardFile(id), card(id)]));
   await ledger().rewind(run, () => {});
   expect(Object.keys(content()).sort()).toEqual([...left, 'T/maps/b.map.json']);
+});
+
+it.each<[string, Step[], left: string[]]>([
+  ['nobody', [], ['.trash/d.pdf', '.trash/p.png']],
+  [
+    'a card that stays',
+    [['user', cardFile('mine'), card('mine', '![](assets/p.png)')]],
+    ['.trash/d.pdf', 'S/assets/p.png', cardFile('mine')],
+  ],
+  [
+    'handwriting over it',
+    [['user', 'S/sources/.d.pdf.ink', '{}']],
+    ['.trash/p.png', 'S/sources/.d.pdf.ink', 'S/sources/d.pdf'],
+  ],
+])('leaves a new source or picture only to who needs it: %s', async (_, steps, left) => {
+  const cites = card('a', '![](assets/p.png)').replace('title', 'source: sources/d.pdf\ntitle');
+  await play([
+    ['write', 'S/assets/p.png', 'p'],
+    ['write', 'S/sources/d.pdf', 'd'],
+    ['write', cardFile('a'), cites],
+  ]);
+  await play(steps);
+  await ledger().rewind(run, () => {});
+  expect(Object.keys(content()).sort()).toEqual(left);
 });
 
 it('leaves a new card to a map that spells its collection as another disk does', async () => {

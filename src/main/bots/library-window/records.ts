@@ -14,6 +14,8 @@ import { mergeSyncedFile } from '@lumivane/core/sync';
 const CARD = /^([^/]+)\/cards\/([^/]+)\.md$/;
 const MAP = /^[^/]+\/maps\/[^/]+\.map\.json$/;
 
+/** A source, or a picture of cards. */
+export const isDocument = (rel: string): boolean => /^[^/]+\/(?:sources|assets)\//.test(rel);
 export const isMap = (rel: string): boolean => MAP.test(rel);
 export const isSetFile = (rel: string): boolean => rel.endsWith(`/${SET_FILE}`);
 /** Many cards share these files, so that changes of both sides must stay. */

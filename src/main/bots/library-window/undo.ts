@@ -1,6 +1,6 @@
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { foldName, nameWithEnding, setOf } from '@lumivane/core/library';
+import { annotationPath, foldName, nameWithEnding, setOf } from '@lumivane/core/library';
 import { fromDiskName } from '../../disk-names/index.ts';
 import { patiently } from '../../regular-files/index.ts';
 import { makeFolder, type Writing } from '../../save/index.ts';
@@ -8,6 +8,7 @@ import { type Entry, keepLeft, leftBy, type OpenLedger, placeIn } from './entrie
 import {
   cardAt,
   cardsIn,
+  isDocument,
   isMap,
   isOnlyArranged,
   isOnlyOpened,
@@ -41,6 +42,8 @@ interface Undo {
   centres: Set<string>;
   /** The cards on all maps, once those are as the undo leaves them. */
   shown?: Promise<ReadonlySet<string>>;
+  /** The run's sources and pictures that cards name, once those are as the undo leaves them. */
+  cited?: Promise<ReadonlySet<string>>;
   /** Some map can't be read, and may show any card. */
   isUnsure?: true;
 }
@@ -69,7 +72,8 @@ async function putBack(undo: Undo, { rel, before, noted, from }: Entry): Promise
   }
   const status = await statusOf(place(rel));
   if (!status) return;
-  const isDoubtful = undo.isUnsure && cardAt(rel) !== null;
+  // As the library itself deletes sources. Whoever has read in one may look for it.
+  const isDoubtful = isDocument(rel) || (undo.isUnsure && cardAt(rel) !== null);
   if (status.isDirectory() || from !== undefined || !noted || isDoubtful) await toTrash(undo, rel);
   else await patiently(() => rm(place(rel)));
 }
@@ -93,6 +97,22 @@ async function cardsShownIn(undo: Undo): Promise<ReadonlySet<string>> {
   return shown;
 }
 
+async function citedByCards({ ledger, place }: Undo): Promise<ReadonlySet<string>> {
+  const cited = new Set<string>();
+  const documents = ledger.entries.map(({ rel }) => rel).filter(isDocument);
+  for (const [set, rels] of Map.groupBy(documents, setOf)) {
+    const cards = await readdir(place(`${set}/cards`)).catch(() => []);
+    for (const card of cards.map((name) => `${set}/cards/${name}`).filter(cardAt)) {
+      const text = await readFile(place(card), 'utf8').catch(() => '');
+      for (const rel of rels) {
+        const path = rel.slice(set.length + 1);
+        if (text.includes(path) || text.includes(encodeURI(path))) cited.add(rel);
+      }
+    }
+  }
+  return cited;
+}
+
 /** Whether something that stays needs what the run made. */
 async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
   const { place, kept } = undo;
@@ -101,6 +121,10 @@ async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
   if (isSetFile(rel)) {
     const found = await readdir(place(set), { recursive: true, withFileTypes: true });
     return found.some((one) => !one.isDirectory() && !one.name.startsWith('.'));
+  }
+  if (isDocument(rel)) {
+    undo.cited ??= citedByCards(undo);
+    return (await undo.cited).has(rel) || (await statusOf(place(annotationPath(rel)))) !== null;
   }
   const card = cardAt(rel);
   if (!card) return false;
@@ -183,9 +207,15 @@ async function moveBack(undo: Undo, source: Entry, target: Entry): Promise<boole
   return true;
 }
 
-/** A new card goes after the maps that may still need it, and a collection's file after its cards. */
-const turnOf = ({ rel, before }: Entry) =>
-  before.k === 'none' ? Number(!!cardAt(rel)) + 2 * Number(isSetFile(rel)) : 0;
+/**
+ * A new card goes after the maps that may still need it, its sources and pictures after that, and a collection's file after
+ * all of them. What was moved away comes back with the place that it went to.
+ */
+function turnOf({ rel, before }: Entry): number {
+  if (before.k === 'moved') return 4;
+  if (before.k !== 'none') return 0;
+  return isSetFile(rel) ? 3 : isDocument(rel) ? 2 : Number(cardAt(rel) !== null);
+}
 
 /** Goes through what the run changed, the last first, and puts back what nobody else has changed since. */
 export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rewound & { changed: string[] }> {
@@ -201,7 +231,7 @@ export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rew
   }
 
   for (const entry of entries.toReversed().sort((one, other) => turnOf(one) - turnOf(other))) {
-    if (entry.done) continue;
+    if (entry.done || results.has(entry)) continue;
     const source = entries.find(({ rel, done, skipped }) => rel === entry.from && !done && skipped === entry.skipped);
     const isMove = source?.before.k === 'moved' && source.before.to === entry.rel;
     const [told, both] = isMove ? [source, [source, entry]] : [entry, [entry]];
