@@ -326,8 +326,19 @@ describe('openSourceByName', () => {
     ['C', 'C.md'],
     ['README', 'README.md'],
     ['readme', 'z/readme.md'],
+    ['Why: so late?', 'Why- so late-.md'],
   ])('tells signs and capitals of names apart: %s', async (target, found) => {
-    for (const file of ['C# notes', 'F#/index', 'C', 'a/Readme', 'README', 'z/readme', 'index', 'Enums'])
+    for (const file of [
+      'C# notes',
+      'F#/index',
+      'C',
+      'a/Readme',
+      'README',
+      'z/readme',
+      'Why- so late-',
+      'index',
+      'Enums',
+    ])
       await files.writeText(`music/sources/${file}.md`, '#');
     await app().init(platform());
     openSourceByName('music', target, 'sources/deep/one.md');

@@ -1,9 +1,11 @@
 import { tx } from '@lumivane/core/i18n';
-import { foldName, parentOf, type SetEntry, type Vault } from '@lumivane/core/library';
+import { cleanName, foldName, parentOf, type SetEntry, type Vault } from '@lumivane/core/library';
 import { useAppStore } from './app-store.ts';
 import { cleanErrorText } from './error-text.ts';
 
 const lastSegment = (path: string): string => path.split('/').at(-1) ?? path;
+/** An import replaces signs such as "?" in a name; links to it keep them. */
+const foldImported = (name: string): string => foldName(cleanName(name));
 const withoutExtension = (name: string): string => name.replace(/(?!^)\.[^.]*$/, '');
 
 /** The folder to which a link's own folders lead from that of the source which holds it. */
@@ -37,7 +39,7 @@ function findSource(
   from: string,
 ): { set: string; source: string } | undefined {
   const spelt = lastSegment(path);
-  const name = foldName(spelt);
+  const name = foldImported(spelt);
   // The better one first: "a.pdf" means the PDF, also when a text "a.md" lies beside it.
   const tests: ((file: string) => boolean)[] = [
     (file) => file === name,
@@ -53,7 +55,7 @@ function findSource(
   };
   const isSpelt = (file: string): boolean => [file, withoutExtension(file)].includes(spelt);
   const sourceIn = (entry: SetEntry | undefined): string | undefined => {
-    const files = entry?.sources.map(({ path }) => ({ path, file: foldName(lastSegment(path)) })) ?? [];
+    const files = entry?.sources.map(({ path }) => ({ path, file: foldImported(lastSegment(path)) })) ?? [];
     const named = tests.map((test) => files.filter(({ file }) => test(file))).find(({ length }) => length > 0) ?? [];
     const order = ({ path }: { path: string }) => distance(path) * 2 + (isSpelt(lastSegment(path)) ? 0 : 1);
     return named.toSorted((a, b) => order(a) - order(b)).at(0)?.path;

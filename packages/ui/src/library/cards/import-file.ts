@@ -15,6 +15,15 @@ export interface ImportFile {
   pictures?: FileBeside[];
 }
 
+/** More would hide the window behind a message. */
+const MOST_NAMES = 3;
+
+/** Names files in a message, or the first of many. */
+export function firstNames(files: readonly string[]): string {
+  const shown = files.length > MOST_NAMES ? [...files.slice(0, MOST_NAMES), '…'] : files;
+  return new Intl.ListFormat(getLang(), { style: 'narrow' }).format(shown);
+}
+
 /** Puts a source's pictures where it looks for them. One of the same name that is there already stays. */
 async function addPictures(vault: Vault, { set, path }: SourceEntry, pictures: readonly FileBeside[]): Promise<void> {
   const different: string[] = [];
@@ -25,8 +34,9 @@ async function addPictures(vault: Vault, { set, path }: SourceEntry, pictures: r
     else if (there.length !== picture.data.length || there.some((byte, at) => byte !== picture.data[at]))
       different.push(picture.path);
   }
-  const names = new Intl.ListFormat(getLang(), { style: 'narrow' }).format(different);
-  if (names) useAppStore.getState().showToast(tx('已有同名的图片，没有换成新的：{names}', { names }));
+  if (different.length === 0) return;
+  const names = firstNames(different);
+  useAppStore.getState().showToast(tx('已有同名的图片，没有换成新的：{names}', { names }));
 }
 
 /** The user has stopped the import before this file was whole. */

@@ -1,17 +1,11 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import type { SourceEntry } from '@lumivane/core/library';
 import { create } from 'zustand';
 import { awaitChange, cleanErrorText, nextNonce, useAppStore } from '../../frame/app/index.ts';
-import { type ImportFile, importTogether, StoppedImport } from './import-file.ts';
+import { firstNames, type ImportFile, importTogether, StoppedImport } from './import-file.ts';
 
-/** Further files that were refused for the same reason are only counted. */
-const MOST_NAMES = 3;
-
-function refusal(reason: string, files: readonly string[]): string {
-  const shown = files.length > MOST_NAMES ? [...files.slice(0, MOST_NAMES), '…'] : files;
-  const names = new Intl.ListFormat(getLang(), { style: 'narrow' }).format(shown);
-  return tx('{n} 个文件没有导入（{names}）：{reason}', { n: files.length, names, reason });
-}
+const refusal = (reason: string, files: readonly string[]): string =>
+  tx('{n} 个文件没有导入（{names}）：{reason}', { n: files.length, names: firstNames(files), reason });
 
 /** The sets that are taking files in, each as often as it does. */
 const useImports = create<{ sets: string[] }>()(() => ({ sets: [] }));

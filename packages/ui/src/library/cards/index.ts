@@ -16,7 +16,7 @@ export { copyCardInto } from './clip/copy-card.ts';
 export { type ClipNode, clipOutlineText, copyMapNodes, type MapClip } from './clip/map-clip.ts';
 export { pasteClipTrees, pasteCut } from './clip/paste.ts';
 export { copyCards, pasteCards, useCardClipboard } from './clipboard.ts';
-export { type ImportFile, importSourceFile } from './import-file.ts';
+export { firstNames, type ImportFile, importSourceFile } from './import-file.ts';
 export { importFiles, useIsImporting } from './import-files.ts';
 export { keepImageAfterOcr } from './keep-image.ts';
 export { pasteAsCard, pasteFromClipboard, pictureName } from './paste-as-card.ts';

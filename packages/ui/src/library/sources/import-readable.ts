@@ -1,7 +1,7 @@
-import { getLang, tx } from '@lumivane/core/i18n';
+import { tx } from '@lumivane/core/i18n';
 import { type SourceEntry, sourceKindOf } from '@lumivane/core/library';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
-import { type ImportFile, importFiles } from '../cards/index.ts';
+import { firstNames, type ImportFile, importFiles } from '../cards/index.ts';
 import { canRead } from '../reading/index.ts';
 
 export function isReadable(name: string): boolean {
@@ -24,8 +24,7 @@ function unreadableAmong(files: readonly ImportFile[]): string {
   const refused = files.filter(({ name }) => !isReadable(name)).map(({ name }) => name);
   const alike = Map.groupBy(refused, (name) => ways.find(([names]) => names.test(name))![1]);
   const lines = [...alike].map(([way, names]) => {
-    const name = new Intl.ListFormat(getLang()).format(names);
-    return `${tx('暂不支持的格式：{name}', { name })}\n${way()}`;
+    return `${tx('暂不支持的格式：{name}', { name: firstNames(names) })}\n${way()}`;
   });
   return lines.join('\n');
 }

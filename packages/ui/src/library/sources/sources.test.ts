@@ -4,6 +4,7 @@ import { runUndo, useAppStore } from '../../frame/app/index.ts';
 import { deleteSourceMessage, deleteSourceWithUndo, installSourceDeleteUndo, isDeletedHere } from './delete-source.ts';
 import { useDropTarget } from './drag/drag-state.ts';
 import { dropSource, orderAfterDrop } from './drag/drop-source.ts';
+import { refuseUnreadable } from './import-readable.ts';
 import { orderedSources, sidebarRows, sourceSort } from './list-order.ts';
 import { renameFolder } from './sidebar-commands.ts';
 
@@ -58,6 +59,12 @@ it('keeps the reader on its source, whatever folder with a file of that name get
   expect(app().source).toBe('sources/in/index.md');
   await renameFolder('s', 'in', 'new');
   expect(app().source).toBe('sources/new/index.md');
+});
+
+it('names only the first of many files that are refused together', () => {
+  refuseUnreadable(['a', 'b', 'c', 'd', 'e'].map((name) => ({ name: `${name}.png` })));
+  const [refusal] = app().toast!.text.split('\n');
+  expect(refusal).toMatch(/a\.png.*b\.png.*c\.png.*…$/);
 });
 
 it('lists folders before what lies beside them, and nothing of closed ones', () => {
