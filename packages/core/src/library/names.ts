@@ -5,8 +5,12 @@ export const foldName = (name: string): string => name.normalize('NFC').toLowerC
 
 export const isSameName = (a: string, b: string): boolean => foldName(a) === foldName(b);
 
-/** The characters that file names can't hold everywhere, as `-`. */
-export const withoutReserved = (name: string): string => name.trim().replace(/[\\/:*?"<>|]/g, '-');
+/** The characters that file names can't hold everywhere, as `-`; line breaks and the like as a space. */
+export const withoutReserved = (name: string): string =>
+  name
+    .replace(/\p{Cc}+/gu, ' ')
+    .trim()
+    .replace(/[\\/:*?"<>|]/g, '-');
 
 /** Most disks take names of so many bytes. */
 const LONGEST = 255;

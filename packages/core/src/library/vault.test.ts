@@ -502,6 +502,7 @@ test.each([
 describe('sets', () => {
   test.each([
     ['a/b', 'a-b'],
+    ['two\nlines', 'two lines'],
     ['  ', '未命名集合'],
     ['..hidden', '--hidden'],
     ['reading', 'reading 2'],
