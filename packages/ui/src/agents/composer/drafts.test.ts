@@ -26,6 +26,17 @@ it('takes a text over from another window under the id by which it is one messag
   expect(draftOf(key).id).not.toBe('theirs');
 });
 
+it('drops a text that was sent, and that a kill has left in the storage', async () => {
+  const key = 'chats::killed';
+  await recallDraft(key);
+  setDraftText(key, 'sent right before');
+  const { id: cp } = draftOf(key);
+  const said = { role: 'user' as const, text: 'sent right before', tools: [], cp };
+  useChatStore.setState({ sessions: { [key]: { ...sessionOf(key), loaded: true, messages: [said] } } });
+  await recallDraft(key);
+  expect([draftOf(key).text, localStorage.getItem(`kq:draft:${key}`)]).toEqual(['', null]);
+});
+
 const KEY = 'chats::both';
 
 /** Windows with modules of their own, which hear of each other's changes only when they are told. */

@@ -2,7 +2,7 @@ import { hashText } from '@lumivane/ai/messages';
 import { newId } from '@lumivane/core/formats';
 import { create } from 'zustand';
 import { useLibraryMark } from '../../frame/app/index.ts';
-import type { ImageData } from '../chat/index.ts';
+import { type ImageData, onChatLoaded, sessionOf } from '../chat/index.ts';
 import {
   dropReturned,
   dropSentText,
@@ -76,6 +76,15 @@ function show(key: string, patch: Partial<Omit<Box, 'text' | 'id'>>): void {
   useDrafts.setState({ [key]: { ...box, text, id } });
 }
 
+/** After a kill the device's storage may still have what was sent right before, and that would be said twice. */
+function dropSent(key: string): void {
+  const { id, returned, typed } = boxOf(key);
+  const { messages, queued } = sessionOf(key);
+  if (!id || ![...messages.map(({ cp }) => cp), ...queued.map((item) => item.id)].includes(id)) return;
+  dropReturned(returned);
+  show(key, { typed: dropSentText(key, typed.id) ?? { text: '' }, returned: [] });
+}
+
 let following = false;
 
 /** Brings back the texts that earlier pages left unsent. */
@@ -92,6 +101,7 @@ function recallDrafts(): void {
   }
   showKeptTexts(showTyped, showReturned);
   followKeptTexts(showTyped, showReturned);
+  onChatLoaded(dropSent);
   // The other library has conversations of the same keys.
   useLibraryMark.subscribe(() => {
     useDrafts.setState({}, true);
@@ -102,6 +112,7 @@ function recallDrafts(): void {
 /** The same for a conversation that shows now, and which may be a new one. */
 export async function recallDraft(key: string): Promise<void> {
   recallDrafts();
+  dropSent(key);
   const text = isBlank(draftOf(key)) && (await takeOrphanedText(key));
   if (text) returnDraft(key, { text, attachments: [] });
 }
