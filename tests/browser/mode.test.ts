@@ -125,10 +125,14 @@ it('browses with tabs, find, zoom, bookmarks and history, and has them all after
     await tabs(page).toEqual(['首页', '第二页', '第三页']);
   });
   await step('clears the history', async () => {
+    const record = application.sandbox.path('data/partitions/browser/Default/History');
+    const isRecorded = () => readFileSync(record, 'latin1').includes('site.test');
+    await soon(isRecorded).toBe(true);
     await page.keyboard.press('Control+h');
     await button(page, '清除浏览记录').click();
     await button(page, '清除').click();
     await page.getByText('还没有浏览记录').waitFor();
+    await soon(isRecorded).toBe(false);
   });
 });
 

@@ -68,6 +68,7 @@ export function registerBrowser(): void {
     if (recordDownloads !== undefined) list.setRecord(Boolean(recordDownloads));
     return { keepSessions: browserCfg().keepSessions !== false, recordDownloads: list.isRecording() };
   });
+  handle('browser:forgetVisits', async (_, since, url) => (await session()).forgetVisits(since, url));
   registerExtensions();
   registerAdblock();
   registerDownloads();

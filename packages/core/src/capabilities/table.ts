@@ -65,6 +65,7 @@ export const capabilities = {
     onPopup: event('browser:popup'),
     onWindow: event('browser:window'),
     settings: request('browser:settings'),
+    forgetVisits: request('browser:forgetVisits'),
     adblock: requests('adblock', 'get', 'set', 'update'),
   },
   exporter: requests('export', 'save', 'pdf', 'cancel'),

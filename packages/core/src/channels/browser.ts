@@ -91,6 +91,8 @@ export interface GrabFormats {
 
 export interface BrowserRequests {
   'browser:settings': (change?: Partial<BrowserSettings>) => BrowserSettings;
+  /** What the browser itself keeps of the visits since a time, or of all to an address. */
+  'browser:forgetVisits': (since: number, url?: string) => void;
   'web:history': (guest: number) => { canBack: boolean; canForward: boolean };
   'web:go': (guest: number, direction: number) => void;
 
@@ -131,6 +133,7 @@ export interface BrowserRequests {
 
 export const rights: Rights<BrowserRequests> = {
   'browser:settings': 'operate',
+  'browser:forgetVisits': 'operate',
   'web:history': 'view',
   'web:go': 'operate',
   'ext:list': 'operate',

@@ -107,7 +107,7 @@ export async function launchGuestBrowser(options: GuestSessionOptions, windowCla
 export const guestHelper: HelperFiles = {
   manifest: {
     permissions: [
-      ...['tabs', 'cookies', 'debugger', 'webRequest', 'scripting', 'management', 'favicon'],
+      ...['tabs', 'cookies', 'debugger', 'webRequest', 'scripting', 'management', 'favicon', 'history'],
       ...['offscreen', 'clipboardRead', 'clipboardWrite'],
     ],
     host_permissions: ['<all_urls>'],

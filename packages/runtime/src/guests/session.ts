@@ -266,6 +266,11 @@ async function createSession(
     cookies: async () => (await browser.send('Storage.getCookies')).cookies,
     setCookies: async (cookies) =>
       void (await browser.send('Storage.setCookies', { cookies: cookies.map(cookieToSet) })),
+    async forgetVisits(startTime, url) {
+      const range = { startTime, endTime: Date.now() };
+      const order = url ? `deleteUrl(${JSON.stringify({ url })})` : `deleteRange(${JSON.stringify(range)})`;
+      await helper.evaluate(`chrome.history.${startTime || url ? order : 'deleteAll()'}`);
+    },
     async addStartScript(host, source) {
       const id = `start-${startScripts.length + 1}`;
       const when = {

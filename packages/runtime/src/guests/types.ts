@@ -222,6 +222,8 @@ export interface GuestSession {
   cookies(): Promise<GuestCookie[]>;
   /** One that expires in the past is removed. */
   setCookies(cookies: GuestCookie[]): Promise<void>;
+  /** The browser's own record of visits, by which it colours links: since a time in milliseconds, or of one address. */
+  forgetVisits(since: number, url?: string): Promise<void>;
   /** Gives the browser's id of the extension. */
   loadExtension(folder: string): Promise<string>;
   /** Keeps what it has stored, which removing does not. */

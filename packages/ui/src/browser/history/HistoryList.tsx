@@ -1,10 +1,11 @@
 import { langTag, tx } from '@lumivane/core/i18n';
 import { Trash2, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useAppStore } from '../../frame/app/index.ts';
 import { ConfirmDialog, IconButton, PickerRow } from '../../kit/controls/index.ts';
 import { keepIconsOf } from '../addresses/index.ts';
 import { bookmarks, quickSitesState } from '../bookmarks/index.ts';
-import { type OpenSite, SiteRow, useSiteSearch } from '../controls/index.ts';
+import { type OpenSite, orSay, SiteRow, useSiteSearch } from '../controls/index.ts';
 import { dayLabel } from './day-label.ts';
 import { allVisits, clearHistory, onVisitsChanged, removeVisit } from './history.ts';
 
@@ -16,7 +17,10 @@ const STARTS = {
   all: () => 0,
 };
 
-const forgetIcons = () => keepIconsOf([...allVisits(), ...bookmarks(), ...quickSitesState().v].map(({ url }) => url));
+function forget(since: number, url?: string): void {
+  keepIconsOf([...allVisits(), ...bookmarks(), ...quickSitesState().v].map(({ url }) => url));
+  void orSay(useAppStore.getState().platform?.extensions?.forgetVisits(since, url));
+}
 
 export function ClearHistoryDialog({ onClose }: { onClose(): void }) {
   const [span, setSpan] = useState<keyof typeof STARTS>('hour');
@@ -41,8 +45,9 @@ export function ClearHistoryDialog({ onClose }: { onClose(): void }) {
       onDone={(confirmed) => {
         onClose();
         if (!confirmed) return;
-        clearHistory(STARTS[span]());
-        forgetIcons();
+        const since = STARTS[span]();
+        clearHistory(since);
+        forget(since);
       }}
     />
   );
@@ -74,7 +79,7 @@ export function HistoryList({ onOpen }: { onOpen: OpenSite }) {
                   className="web-rare"
                   onClick={() => {
                     removeVisit(visit);
-                    forgetIcons();
+                    forget(0, visit.url);
                   }}
                 >
                   <X size={14} aria-hidden />
