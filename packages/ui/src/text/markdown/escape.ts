@@ -17,15 +17,14 @@ const inlineMarkup = new RegExp(
 );
 
 /** Headings, quotes, list items, rules and the line below a table's head. */
-const blockMarkup = /^(?=#{1,6}(?:\s|$)|>|[-+](?:\s|$)|[-=|: ]+$|=\\=)/gm;
+const blockMarkup = /^(?=#{1,6}(?:\s|$)|>|[-+*](?:\s|$)|[-=|: ]+$|=\\=)/gm;
 const listNumber = /^\d{1,9}(?=[.)](?:\s|$))/gm;
 /** An address is shown as it is written, backslashes too, unless it stops being one. */
 const escapedAddress = /(?:https?|ftp)(?=:\/\/\S*[\\\ue000-\uf8ff])|www(?=\.\S*[\\\ue000-\uf8ff])/gi;
 
+/** Markdown whose lines begin no heading, list or other block. Its lines must not be indented. */
+export const escapeBlocks = (text: string): string => text.replace(blockMarkup, '\\').replace(listNumber, '$&\\');
+
 /** The markdown that shows a plain text as it is. Its lines must not be indented. */
 export const escapeMarkdown = (text: string): string =>
-  text
-    .replace(inlineMarkup, '\\$&')
-    .replace(blockMarkup, '\\')
-    .replace(listNumber, '$&\\')
-    .replace(escapedAddress, '$&\\');
+  escapeBlocks(text.replace(inlineMarkup, '\\$&')).replace(escapedAddress, '$&\\');

@@ -12,7 +12,7 @@ export { answerClicks, connectMarkdown, dressMarkdown, markBroken } from './conn
 export { CopyButton } from './copy-button.tsx';
 export { drawDiagrams } from './diagrams/index.ts';
 export { directBlocksIn } from './direction.ts';
-export { escapeMarkdown } from './escape.ts';
+export { escapeBlocks, escapeMarkdown } from './escape.ts';
 export { finishMarkdown } from './finish.ts';
 export { type Formula, findFormulas } from './formulas.ts';
 export { headingName } from './heading-name.ts';

@@ -11,6 +11,7 @@ it('writes upper cards as headings and the others as a nested list that Markdown
     },
     { depth: 2, title: '', pieces: [{ text: 'a\nb' }, { picture: 'data:,' }] },
     { depth: 3, title: '帘\n床', pieces: [{ text: '- x\n- y', note: true }] },
+    ...['1. *First*', '# 2', '+ more'].map((title) => ({ depth: 3, title, pieces: [] })),
   ]);
   expect(text).toBe(`# 纸
 
@@ -33,5 +34,11 @@ it('writes upper cards as headings and the others as a nested list that Markdown
 
     - x
     - y
+
+  - 1\\. *First*
+
+  - \\# 2
+
+  - \\+ more
 `);
 });

@@ -1,4 +1,4 @@
-import { escapeMarkdown } from '../../../text/markdown/index.ts';
+import { escapeBlocks, escapeMarkdown } from '../../../text/markdown/index.ts';
 import type { OutlineEntry } from './outline.ts';
 
 const HEADINGS = 2;
@@ -27,7 +27,7 @@ export function outlineMarkdown(entries: readonly OutlineEntry[]): string {
       continue;
     }
     const indent = '  '.repeat(depth - HEADINGS);
-    const [first = '', ...rest] = name ? [name, ...body] : body;
+    const [first = '', ...rest] = name ? [escapeBlocks(name), ...body] : body;
     blocks.push(
       [
         `${indent}- ${indented(first, `${indent}  `).trimStart()}`,
