@@ -97,8 +97,17 @@ it('lays panels over a narrow window only when asked', async () => {
   await page.getByText('目录项').waitFor();
   await page.setViewportSize({ width: 420, height: 600 });
   await page.getByText('目录项').waitFor({ state: 'detached' });
+  await button(page, 'prompt').focus();
   await page.keyboard.press('Control+Backslash');
   await page.getByText('目录项').waitFor();
+  for (let presses = 0; presses < 3; presses++) {
+    expect(await page.locator('.sidebar').evaluate((panel) => panel.contains(document.activeElement))).toBe(true);
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.press('Escape');
+  await page.getByText('目录项').waitFor({ state: 'detached' });
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('prompt');
+  await page.keyboard.press('Control+Backslash');
   await page.mouse.click(410, 300);
   await page.getByText('目录项').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+Comma');

@@ -6,7 +6,9 @@ import { IconButton, useLayer } from '../../kit/controls/index.ts';
 import { panelWidth, ResizableEdge } from '../../kit/drag/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
+import { PanelFocus } from './PanelFocus.tsx';
 import { PANEL_WIDTHS } from './panel-room.ts';
+import { isPhoneShell } from './send-key.ts';
 import { useViews } from './views.ts';
 
 const WIDTH = PANEL_WIDTHS.inspector;
@@ -28,7 +30,8 @@ export function Inspector() {
     <>
       {/* biome-ignore lint/a11y: the panel's own button does the same */}
       <div className="sb-scrim insp-scrim" onClick={close} />
-      <aside ref={panel} className="inspector" aria-label={shown.label()} style={{ width }}>
+      <aside ref={panel} className="inspector" aria-label={shown.label()} tabIndex={-1} style={{ width }}>
+        {over && !isPhoneShell() && <PanelFocus panel={panel} />}
         <ResizableEdge name="inspector" side="left" initial={WIDTH} min={240} max={560} />
         <div className="insp-head">
           {views.length > 1 ? (

@@ -4,7 +4,9 @@ import { useLayer } from '../../kit/controls/index.ts';
 import { panelWidth, ResizableEdge } from '../../kit/drag/index.ts';
 import { useAppStore } from './app-store.ts';
 import { Boundary } from './Boundary.tsx';
+import { PanelFocus } from './PanelFocus.tsx';
 import { PANEL_WIDTHS } from './panel-room.ts';
+import { isPhoneShell } from './send-key.ts';
 import { useViews } from './views.ts';
 
 const WIDTH = PANEL_WIDTHS.sidebar;
@@ -22,7 +24,8 @@ export function Sidebar() {
   if (!view || !open) return null;
   return (
     <>
-      <aside ref={panel} className="sidebar" aria-label={view.label()} style={{ width }}>
+      <aside ref={panel} className="sidebar" aria-label={view.label()} tabIndex={-1} style={{ width }}>
+        {over && !isPhoneShell() && <PanelFocus panel={panel} />}
         <Boundary view={view} />
         <ResizableEdge name="sidebar" side="right" initial={WIDTH} min={180} max={420} />
       </aside>
