@@ -7,6 +7,10 @@ import { cleanSelectedText, runningMarkdown, selectedMarkdown } from './selected
 
 it.each([
   ['an exam-\nple of well-known  words', 'an example of well-known words'],
+  [
+    'from https://a.org/tide-\ntables, doi:10.1/x-\n2 and mea-\nsured',
+    'from https://a.org/tide-tables, doi:10.1/x-2 and measured',
+  ],
   ['清晨的雾\n还没有散，\n“渡口”\n有人', '清晨的雾还没有散，“渡口”有人'],
   ['用 PDF\n阅读', '用 PDF 阅读'],
   [' \u0000\n', ''],

@@ -7,10 +7,14 @@ const cjk = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u3
 const shared = '\\u2010-\\u203b';
 const LINES_OF_CJK = new RegExp(`(?<=[${cjk}])\\s+(?=[${cjk}${shared}])|(?<=[${shared}])\\s+(?=[${cjk}])`, 'gu');
 
+/** Web addresses are broken at hyphens of their own. */
+const BROKEN_ADDRESS = /(?<=(?:\/\/|www\.|doi:)\S*[-\u2010])\s*\n\s*(?=[\p{L}\p{N}])/giu;
+
 /** The text of lines as one running text: hyphenated words and Chinese sentences are whole again. */
 export const cleanSelectedText = (text: string): string =>
   text
     .replace(/[\u0000-\u0008\u000e-\u001f\u00ad\ufffe\uffff]/g, '')
+    .replace(BROKEN_ADDRESS, '')
     .replace(/(?<=\p{Ll})[-\u2010]\s*\n\s*(?=\p{Ll})/gu, '')
     .replace(LINES_OF_CJK, '')
     .replace(/\s+/g, ' ')
