@@ -132,6 +132,25 @@ export function bpmAt(segments: readonly TempoSegment[], tick: number): number {
   return from === to ? from : from + ((to - from) * (tick - start)) / length;
 }
 
+/** The tempo until a tick, for formats without ramps: each step takes as long as the ramp does on it. */
+export function tempoSteps(
+  segments: readonly TempoSegment[],
+  end: number,
+  ppq: number,
+): { tick: number; bpm: number }[] {
+  return segments.flatMap(({ tick, length, from, to }) => {
+    if (from === to) return [{ tick, bpm: from }];
+    const steps: { tick: number; bpm: number }[] = [];
+    const until = Math.min(tick + length, end);
+    for (let at = tick; at < until; at += ppq / 4) {
+      const next = Math.min(at + ppq / 4, until);
+      const seconds = secondsAt(segments, next, ppq) - secondsAt(segments, at, ppq);
+      steps.push({ tick: at, bpm: (60 * (next - at)) / ppq / seconds });
+    }
+    return steps;
+  });
+}
+
 /** Ticks and their samples; between two entries both run evenly. */
 export interface TimeMap {
   sampleRate: number;

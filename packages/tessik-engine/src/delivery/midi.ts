@@ -2,10 +2,10 @@ import {
   barStartTick,
   buildBarMap,
   PROJECT_ROW,
-  secondsAt,
   type Tables,
   type TrackRow,
   tempoSegments,
+  tempoSteps,
   valueAtTick,
 } from '@lumivane/core/music';
 import { type MidiEvent, writeMidi } from 'midi-file';
@@ -66,7 +66,6 @@ export function midiFile(tables: Tables, locate: Locate): Uint8Array {
   const { metadata, timelineMap, trackOrder } = tables.project[PROJECT_ROW];
   const bars = buildBarMap(timelineMap, metadata.ppq);
   const end = barStartTick(bars, bars.totalBars + 1);
-  const segments = tempoSegments(timelineMap, bars);
   const conductor: Placed[] = [placed(0, 0, { meta: true, type: 'trackName', text: bytesOf(metadata.title) })];
   for (const { bar, numerator, denominator } of bars.meters) {
     conductor.push(
@@ -81,16 +80,9 @@ export function midiFile(tables: Tables, locate: Locate): Uint8Array {
     );
   }
   const { ppq } = metadata;
-  for (const { tick, length, from, to } of segments) {
-    const step = from === to ? 1 : ppq / 4;
-    const until = from === to ? tick + 1 : Math.min(tick + length, end);
-    for (let at = tick; at < until; at += step) {
-      // Each step takes as long as the ramp does on it.
-      const next = Math.min(at + step, until);
-      const seconds = secondsAt(segments, next, ppq) - secondsAt(segments, at, ppq);
-      const microsecondsPerBeat = Math.round((seconds * 1_000_000 * ppq) / (next - at));
-      conductor.push(placed(Math.round(at), 1, { meta: true, type: 'setTempo', microsecondsPerBeat }));
-    }
+  for (const { tick, bpm } of tempoSteps(tempoSegments(timelineMap, bars), end, ppq)) {
+    const microsecondsPerBeat = Math.round(60_000_000 / bpm);
+    conductor.push(placed(Math.round(tick), 1, { meta: true, type: 'setTempo', microsecondsPerBeat }));
   }
 
   const presets = readPresets();

@@ -61,6 +61,29 @@ test('sung words go out as USTX and come back as they were', async () => {
   await expect(music.call('project.importUstx', { path: fileFor('bad.ustx') })).rejects.toThrow('file.format');
 });
 
+test('a voice keeps the song’s time in a USTX file over a ramp of its tempo', async () => {
+  await music.edit(
+    { cmd: 'addTrack', track: { id: 'lead', kind: 'vocal' } },
+    {
+      cmd: 'setTempo',
+      points: [
+        { position: { bar: 1 }, bpm: 60, curve: 'linear' },
+        { position: { bar: 2 }, bpm: 180 },
+      ],
+    },
+  );
+  const { path } = await music.call<{ path: string }>('export.ustx', { path: fileFor('Song.ustx') });
+  const { tempos } = parse(await readFile(path, 'utf8')) as { tempos: { position: number; bpm: number }[] };
+  const seconds = tempos.slice(1).reduce((sum, { position }, index) => {
+    const before = tempos[index];
+    return sum + ((position - before.position) / 480) * (60 / before.bpm);
+  }, 0);
+  // The integral of 1 / tempo along the ramp.
+  expect([tempos[0].position, tempos.at(-1)]).toEqual([0, { position: 1920, bpm: 180 }]);
+  expect(seconds).toBeCloseTo(2 * Math.log(3), 4);
+  expect(await music.call('project.importUstx', { path })).toMatchObject({ issues: [] });
+});
+
 test('drawn curves of a voice go out as USTX and come back', async () => {
   const note = { onsetTickInBar: 0, durationTicks: 3840, midiPitch: 60, lyric: { text: 'la' } };
   const lane = (param: string, ...values: [tick: number, value: number][]): Command => ({

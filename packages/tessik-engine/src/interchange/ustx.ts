@@ -1,6 +1,7 @@
 import { isRecord, recordsIn } from '@lumivane/core/formats';
 import {
   type Bar,
+  type BarMap,
   barAt,
   barStartTick,
   buildBarMap,
@@ -8,7 +9,9 @@ import {
   PROJECT_ROW,
   REFUSALS,
   type Tables,
-  tickOf,
+  type Timeline,
+  tempoSegments,
+  tempoSteps,
 } from '@lumivane/core/music';
 import { parse, stringify } from 'yaml';
 import { MAX_BARS } from '../document/index.ts';
@@ -30,6 +33,12 @@ const plainNote = {
   phoneme_expressions: [],
   phoneme_overrides: [],
 };
+
+const tempiOf = (timeline: Timeline, bars: BarMap) =>
+  tempoSteps(tempoSegments(timeline, bars), barStartTick(bars, bars.totalBars + 1), bars.ppq).map(({ tick, bpm }) => ({
+    tick,
+    bpm: Math.round(bpm * 1000) / 1000,
+  }));
 
 /** The vocal tracks with their notes, lyrics and curves, as editors of sung voices read them. */
 export function ustxOf(tables: Tables): string {
@@ -60,10 +69,7 @@ export function ustxOf(tables: Tables): string {
     };
   });
   const [meter] = bars.meters;
-  const tempos = timelineMap.tempoAutomation.map(({ position, bpm }) => ({
-    position: scaled(tickOf(bars, position)),
-    bpm,
-  }));
+  const tempos = tempiOf(timelineMap, bars).map(({ tick, bpm }) => ({ position: scaled(tick), bpm }));
   return stringify(
     {
       name: metadata.title,
@@ -72,7 +78,7 @@ export function ustxOf(tables: Tables): string {
       cache_dir: 'UCache',
       ustx_version: '0.6',
       resolution: RESOLUTION,
-      bpm: tempos[0]?.bpm ?? 120,
+      bpm: tempos[0].bpm,
       beat_per_bar: meter.numerator,
       beat_unit: meter.denominator,
       expressions: {},
@@ -81,7 +87,7 @@ export function ustxOf(tables: Tables): string {
         beat_per_bar: numerator,
         beat_unit: denominator,
       })),
-      tempos: tempos.length > 0 ? tempos : [{ position: 0, bpm: 120 }],
+      tempos,
       tracks: voices.map(({ id, name }) => ({
         phonemizer: 'OpenUtau.Core.DefaultPhonemizer',
         track_name: name,
@@ -125,7 +131,7 @@ export function readUstx(content: string, song: Pick<Song, 'bars' | 'tables'>, n
   const scale = metadata.ppq / (Math.max(0, numberIn(file.resolution)) || RESOLUTION);
   const remarks: Remark[] = [];
   const bpm = numberIn(recordsIn(file.tempos)[0]?.bpm ?? file.bpm, 120);
-  const own = timelineMap.tempoAutomation[0]?.bpm ?? 120;
+  const own = tempiOf(timelineMap, song.bars)[0].bpm;
   if (Math.abs(bpm - own) > 0.01)
     remarks.push({
       code: 'ustx.tempo',
