@@ -93,6 +93,13 @@ it('blocks ads before the network, runs extensions with their storage, and keeps
   await inPage('[document.cookie, document.title]').toEqual(['session=1', '3']);
   await application.page.evaluate((id) => window.kq.extensions.remove(id), info!.id);
   expect(readFileSync(`${folder}/count.js`, 'utf8')).toMatch(/^chrome/);
+
+  // Who no longer wants to stay signed in is signed out by the next restart, also of what was kept before.
+  await application.page.evaluate(() => window.kq.extensions.settings({ keepSessions: false }));
+  await site.run('/', 'document.cookie = "lasting=1; max-age=9999"');
+  application = await application.restart();
+  await visit('fourth');
+  await inPage('document.cookie').toBe('lasting=1');
 });
 
 it('saves one name twice as two files, leaves nothing of a broken download, and copies into the library', async () => {

@@ -8,7 +8,7 @@ import { takeDownload } from '../downloads/index.ts';
 import { hostGuest, prepareViews, shownGuest, viewOf, wantsBackgroundTab } from '../guests/index.ts';
 import { sniff } from '../video-grab/index.ts';
 import { createAdblock } from './adblock.ts';
-import { keepSessionCookies } from './cookies.ts';
+import { dropKeptCookies, isPassing, keepSessionCookies } from './cookies.ts';
 import { createExtensions } from './extensions.ts';
 import { PARTITION, sessionSetUps } from './partition.ts';
 import { isAuthUrl, popupSize } from './popups.ts';
@@ -91,7 +91,7 @@ async function begin(): Promise<GuestSession> {
   prepareViews(session);
   printAsPdf(session, downloads, mayDownload);
   followPopups(session);
-  const steps = [adblock.attach, loadExtensions, ...sessionSetUps];
+  const steps = [adblock.attach, loadExtensions, ...(keepsSignIns() ? [] : [dropKeptCookies]), ...sessionSetUps];
   await Promise.all(steps.map((step) => Promise.try(step, session).catch(console.error)));
   return session;
 }
@@ -103,8 +103,7 @@ const start = () =>
   });
 
 /** Sign-ins that last only as long as the browser. */
-const holdsSignIns = async (session: GuestSession) =>
-  !keepsSignIns() && (await session.cookies()).some(({ expires }) => expires <= 0);
+const holdsSignIns = async (session: GuestSession) => !keepsSignIns() && (await session.cookies()).some(isPassing);
 
 const browser = browserOnDemand(start, holdsSignIns);
 
