@@ -172,12 +172,19 @@ test('what another program wrote in the head of a card stays through edits, a mo
 });
 
 test('a note and a card take the pictures along that lie beside them or are only named', async () => {
-  await vault.importSource('Herbs', 'note.md', bytes('![](pics/a.png) ![[b.png]] ![](../up.png)'), 'in');
+  await vault.importSource('Herbs', 'note.md', bytes('![](pics/a.png) ![[b.png]] ![[d.png]] ![](../up.png)'), 'in');
   for (const name of ['pics/a.png', 'b.png', 'c.png']) await fs.writeBinary(`Herbs/sources/in/${name}`, bytes(name));
+  await vault.createSourceFolder('Herbs', 'far');
+  await fs.writeBinary('Herbs/sources/far/d.png', bytes('d.png'));
   await add('own', { source: 'sources/in/note.md', note: '![[c.png]]' });
   await vault.moveSourceToSet('Herbs', 'sources/in/note.md', 'Trees');
   const there = [...fs.files.keys()].filter((path) => /^Trees.*png$/.test(path));
-  expect(there.sort()).toEqual(['Trees/assets/c.png', 'Trees/sources/b.png', 'Trees/sources/pics/a.png']);
+  expect(there.sort()).toEqual([
+    'Trees/assets/c.png',
+    'Trees/sources/b.png',
+    'Trees/sources/d.png',
+    'Trees/sources/pics/a.png',
+  ]);
 });
 
 test('a source that is renamed after its move comes back all the same, under that name', async () => {

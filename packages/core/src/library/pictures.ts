@@ -145,7 +145,10 @@ export async function copyPictures(vault: LibraryState, set: string, text: strin
   }
 }
 
-/** The same for a source that goes to a folder there, with what is written over it and the pictures that lie beside it. */
+/**
+ * The same for a source that goes to a folder there, with what is written over it and the pictures that it shows: they lie
+ * beside it, or it only names them.
+ */
 export async function copyPicturesOf(
   vault: LibraryState,
   { set, path, kind }: SourceEntry,
@@ -159,7 +162,9 @@ export async function copyPicturesOf(
     const text = decodeText(bytes);
     await copyPictures(vault, set, text, target);
     for (const picture of file === path && kind === 'md' ? mdImageRefs(text) : []) {
-      const found = await readAsset(vault, set, joinPath(parentOf(path), picture));
+      const beside = await readAsset(vault, set, joinPath(parentOf(path), picture));
+      const named = beside ? null : await findPicture(vault, set, picture);
+      const found = named ? await readAsset(vault, set, named) : beside;
       const copy = joinPath(target, folder, picture);
       if (found && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, found);
     }
