@@ -143,15 +143,23 @@ it.each([
   expect(events).toMatchObject([{ card: { kind: 'routine', status: 'error', error } }]);
 });
 
+const quietly = calls('routine_no_update');
 it.each([
-  ['what a routine has done', async () => ({ content: [], isError: false }), 'Hi'],
+  ['what a routine has done', quietly, async () => ({ content: [], isError: false }), 'Hi'],
   [
     'what it may have done',
+    quietly,
     async () => Promise.reject(Object.assign(new Error('Timed out'), { unsure: true })),
     'Hi · Outcome uncertain',
   ],
-])('tells %s and was to be kept from its owner', async (_, act, subject) => {
-  const replies = [says('Hello'), toAnn, calls('routine_no_update'), says('Done')];
+  [
+    'what its result leaves out',
+    calls('routine_report', { summary: 'I did nothing' }),
+    async () => ({ content: [], isError: false }),
+    'Hi',
+  ],
+])('tells %s and was to be kept from its owner', async (_, result, act, subject) => {
+  const replies = [says('Hello'), toAnn, result, says('Done')];
   const { ask, chatId, botId } = await startPostman({ replies }, act);
   const spec = { kind: 'once', at: world.clock.now() + MINUTE } as const;
   await ask('routines.create', { botId, name: 'Mail', prompt: 'Read my mail', spec });
