@@ -145,16 +145,18 @@ it('exports the whole of a large map on one page, with long lines of code and wh
     note: n % 7 ? '蓝光散射得最多。'.repeat(n % 9) : `$e^{i\\pi}$`,
     fields: n % 10 === 9 ? 'image: assets/red.svg' : 'color: blue',
   }));
+  const pictures = { 'assets/red.svg': red, 'assets/my red.svg': red };
   cards[0]!.note = `\`\`\`\nnearend ${'--option '.repeat(20)}farend\n\`\`\``;
   cards[2]!.note = `$$${'a_1 + '.repeat(60)}\\omega$$`;
   cards[1]!.fields = 'source: sources/book.pdf\nanchor: { type: pdf, page: 28, rects: [] }';
   cards[3]!.note = '![](../assets/red.svg)';
+  cards[6]!.note = '```mermaid\ngraph LR\nSun --> Prism\n```\n\n![A map](<../assets/my red.svg>)';
   cards[4] = {
     title: 'سماء',
     note: '',
     fields: 'source: sources/كتاب.pdf\nanchor: { type: pdf, page: 31, rects: [] }',
   };
-  const { page, file } = await start(test, bookWith({ 'sources/a.md': '# A', 'assets/red.svg': red }, cards), 'a.md');
+  const { page, file } = await start(test, bookWith({ ...pictures, 'sources/a.md': '# A' }, cards), 'a.md');
   await page.getByTitle('导出节点').click();
   await page.getByRole('menuitem', { name: 'PDF 图片' }).click();
   await saved(page);
@@ -174,14 +176,17 @@ it('exports the whole of a large map on one page, with long lines of code and wh
   await page.getByRole('menuitem', { name: 'PDF 文档' }).click();
   await saved(page);
   const outline = pagesOf(file).join();
-  expect(['farend', 'ω', 'Card499x'].filter((words) => !outline.includes(words))).toEqual([]);
+  expect(['farend', 'ω', 'Prism', 'Card499x'].filter((words) => !outline.includes(words))).toEqual([]);
+  expect(outline).not.toMatch(/graph LR|A map/);
   // It gives the letters as they stand, from the left.
   expect(leftOf('31')).toBeGreaterThan(leftOf(`[^<]*${[...'كتاب'].reverse().join('')}[^<]*`));
 
   await page.getByTitle('导出节点').click();
   await page.getByRole('menuitem', { name: 'Markdown' }).click();
   await saved(page);
-  expect(readFileSync(file, 'utf8')).toMatch(/\(\.\.\/assets\/red\.svg\)\s+!\[\]\(data:image\/svg/);
+  const markdown = readFileSync(file, 'utf8');
+  expect(markdown).toMatch(/\(\.\.\/assets\/red\.svg\)\s+!\[\]\(data:image\/svg/);
+  expect(markdown).toMatch(/\(<\.\.\/assets\/my red\.svg>\)\s+!\[\]\(data:image\/svg/);
 }, 120_000);
 
 it.runIf(process.platform === 'linux')(

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { mdToHtml } from '../../../text/markdown/index.ts';
 import { outlineMarkdown } from './markdown.ts';
 
 it('writes upper cards as headings and the others as a nested list that Markdown reads the same way', () => {
@@ -41,4 +42,19 @@ it('writes upper cards as headings and the others as a nested list that Markdown
 
   - \\+ more
 `);
+});
+
+it('keeps every title as its card shows it, and code that a note leaves open to that note', () => {
+  const titles = ['C #', '---', '[ ] b', 'List<String> `<b>`'];
+  const page = document.createElement('div');
+  for (const depth of [1, 2]) {
+    const entries = titles.map((title, at) => {
+      const text = `\`\`\`js\nlet\n\na${at % 2 ? '\n```' : ''}`;
+      return { depth, title, pieces: [{ text, note: true as const }] };
+    });
+    page.innerHTML = mdToHtml(outlineMarkdown(entries));
+    const shown = Array.from(page.querySelectorAll(depth === 1 ? 'h2' : 'li > p'), ({ textContent }) => textContent);
+    expect(shown).toEqual(titles.map((title) => title.replaceAll('`', '')));
+    expect(page.querySelectorAll('pre')).toHaveLength(titles.length);
+  }
 });

@@ -1,4 +1,4 @@
-import { escapeBlocks, escapeMarkdown } from '../../../text/markdown/index.ts';
+import { codeRanges, escapeBlocks, escapeMarkdown } from '../../../text/markdown/index.ts';
 import type { OutlineEntry } from './outline.ts';
 
 const HEADINGS = 2;
@@ -11,23 +11,39 @@ const indented = (text: string, by: string): string =>
 
 const quoted = (text: string): string => indented(text, '> ').replace(/^$/gm, '>');
 
+const pictureLink = (address: string): string => `![](${address})`;
+
+/** Code that its card leaves open would take in all cards behind it. */
+function closeCode(text: string): string {
+  const continued = `${text}\n\n.`;
+  const last = codeRanges(continued).at(-1);
+  if (last?.to !== continued.length) return text;
+  const fence = /^ {0,3}(`{3,}|~{3,})/.exec(text.slice(last.from))?.[1];
+  return fence ? `${text}\n${fence}` : text;
+}
+
+/** Cards show titles in one line, where only marks within it count. */
+const titleText = (title: string): string =>
+  title.replaceAll('\n', ' ').replace(/`[^`]+`|\$[^$]+\$|<(?=[a-z/!?])/gi, (piece) => (piece === '<' ? '\\<' : piece));
+
 /** An outline as a Markdown document: the upper cards are headings, the others a nested list. */
 export function outlineMarkdown(entries: readonly OutlineEntry[]): string {
   const blocks: string[] = [];
   for (const { depth, title, pieces } of entries) {
-    const body = pieces.map((piece) => {
-      if ('picture' in piece) return `![](${piece.picture})`;
+    const body = pieces.flatMap((piece) => {
+      if ('picture' in piece) return pictureLink(piece.picture);
       if ('source' in piece) return escapeMarkdown(piece.source);
-      return piece.note ? piece.text.trim() : quoted(piece.text.trim());
+      const text = closeCode(piece.text.trim());
+      return [piece.note ? text : quoted(text), ...Array.from(piece.pictures?.values() ?? [], pictureLink)];
     });
-    const name = title.replaceAll('\n', ' ');
+    const name = titleText(title);
     if (depth < HEADINGS) {
-      if (name) blocks.push(`${'#'.repeat(depth + 1)} ${name}`);
+      if (name) blocks.push(`${'#'.repeat(depth + 1)} ${name.replace(/(?<!\S)#+\s*$/, '\\$&')}`);
       blocks.push(...body);
       continue;
     }
     const indent = '  '.repeat(depth - HEADINGS);
-    const [first = '', ...rest] = name ? [escapeBlocks(name), ...body] : body;
+    const [first = '', ...rest] = name ? [escapeBlocks(name).replace(/^\[(?=[ x]\] )/i, '\\$&'), ...body] : body;
     blocks.push(
       [
         `${indent}- ${indented(first, `${indent}  `).trimStart()}`,

@@ -1,7 +1,14 @@
 import type { Card, MapNode, MindMap } from '@lumivane/core/formats';
-import { decodeWholeAddress } from '@lumivane/core/text';
-import { useAppStore } from '../../../frame/app/index.ts';
+import { assetUrl, isWholeAddress, useAppStore, writtenAssetUrl } from '../../../frame/app/index.ts';
+import { cardMdToHtml } from '../../../text/markdown/index.ts';
 import { citationsOf } from './citation.ts';
+
+export interface OutlineText {
+  text: string;
+  note?: true;
+  /** Those of its pictures that lie in the library, by their addresses as the text has them. */
+  pictures?: Map<string, string>;
+}
 
 /** A card as an outline shows it: its texts and pictures in their order. */
 export interface OutlineEntry {
@@ -9,7 +16,7 @@ export interface OutlineEntry {
   title: string;
   color?: string;
   /** A `source` tells where the piece before it comes from. */
-  pieces: ({ text: string; note?: true } | { picture: string } | { source: string })[];
+  pieces: (OutlineText | { picture: string } | { source: string })[];
 }
 
 export interface OutlineOptions {
@@ -17,52 +24,44 @@ export interface OutlineOptions {
   note?: boolean;
 }
 
-const toBase64 = (bytes: Uint8Array): Promise<string> =>
-  new Promise((resolve, reject) => {
+/** The picture as an address that holds it whole, so that an exported file needs no others. */
+async function embedded(url: string | null): Promise<string | null> {
+  if (!url) return null;
+  const picture = await (await fetch(url)).blob();
+  return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));
     reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    reader.readAsDataURL(picture);
   });
-
-const TYPES: Record<string, string> = {
-  jpg: 'jpeg',
-  jpeg: 'jpeg',
-  svg: 'svg+xml',
-  gif: 'gif',
-  webp: 'webp',
-  avif: 'avif',
-};
-
-/** The picture as an address that holds it whole, so that an exported file needs no others. */
-async function pictureOf(card: Card, path: string): Promise<string | null> {
-  const bytes = await useAppStore.getState().vault?.readAsset(card.set, path);
-  if (!bytes) return null;
-  const type = TYPES[path.slice(path.lastIndexOf('.') + 1).toLowerCase()] ?? 'png';
-  return (await toBase64(bytes)).replace(/^data:[^;,]*/, `data:image/${type}`);
 }
 
-/** The pictures that a text shows from its set, by their paths there. */
-const PICTURE = /!\[[^\]\n]*\]\((?!\w+:)(?:\.\.?\/)*([^()\s]+)/g;
-
-/** A text, and behind it the pictures that its links would not find outside the library. */
-async function textPieces(card: Card, text: string, note?: true): Promise<OutlineEntry['pieces']> {
+/** A text, and the pictures of its set that it shows: its links would not find them outside the library. */
+async function textPiece(set: string, text: string, note?: true): Promise<OutlineEntry['pieces']> {
   if (!text.trim()) return [];
-  const paths = Array.from(text.matchAll(PICTURE), ([, path = '']) => decodeWholeAddress(path));
-  const pictures = await Promise.all(paths.map((path) => pictureOf(card, path)));
-  return [{ text, note }, ...pictures.flatMap((picture) => (picture ? { picture } : []))];
+  const pictures = new Map<string, string>();
+  if (/!\[|<img/i.test(text)) {
+    const template = document.createElement('template');
+    template.innerHTML = cardMdToHtml(text);
+    for (const image of template.content.querySelectorAll<HTMLElement>('img[data-src]')) {
+      const written = image.dataset.src!;
+      const picture = isWholeAddress(written) ? null : await embedded(await writtenAssetUrl(set, written));
+      if (picture) pictures.set(written, picture);
+    }
+  }
+  return [{ text, note, pictures }];
 }
 
 async function entryOf(card: Card, depth: number, { note = true }: OutlineOptions): Promise<OutlineEntry> {
   const pieces: OutlineEntry['pieces'] = [];
   const sources = await citationsOf(card);
   for (const [at, { excerpt = '', image }] of [card, ...(card.parts ?? [])].entries()) {
-    pieces.push(...(await textPieces(card, excerpt)));
-    const picture = image && (await pictureOf(card, image));
+    pieces.push(...(await textPiece(card.set, excerpt)));
+    const picture = image && (await embedded(await assetUrl(card.set, image)));
     if (picture) pieces.push({ picture });
     if (sources[at]) pieces.push({ source: sources[at] });
   }
-  if (note) pieces.push(...(await textPieces(card, card.note, true)));
+  if (note) pieces.push(...(await textPiece(card.set, card.note, true)));
   return { depth, title: card.title ?? '', color: card.color, pieces };
 }
 
