@@ -12,6 +12,9 @@ const basicStyles = ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitl
 /** Some thousand pages. The converter needs thirty times as much memory. */
 const MOST_XML = 64 * 2 ** 20;
 
+/** Simple fields, such as the number of a caption, and directions: the converter would drop them with their words. */
+const AROUND_WORDS = /<\/?w:(?:fldSimple|dir|bdo)(?=[\s/>])[^<>]*>/g;
+
 /** A damaged list of styles costs the look, not the text. */
 function markLook(xml: string, isMainText: boolean, archive: Package, colors: Set<string>): string {
   try {
@@ -29,7 +32,7 @@ export async function docxToHtml(file: Uint8Array): Promise<WordHtml> {
   checkPackage(archive, MOST_XML);
   const colors = new Set<string>();
   const { bytes, formulas } = extractDocxMath(file, archive, (xml, isMainText) =>
-    markLook(liftReadings(xml), isMainText, archive, colors),
+    markLook(liftReadings(xml.replace(AROUND_WORDS, '')), isMainText, archive, colors),
   );
   // The converter's build for pages reads the first, that for Node the second.
   const input = { arrayBuffer: bytes, buffer: bytes } as unknown as { arrayBuffer: ArrayBuffer };

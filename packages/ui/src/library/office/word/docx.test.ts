@@ -7,8 +7,18 @@ const ruby = (words: string, reading: string, look = '') =>
   `<w:r><w:rPr><w:b/></w:rPr><w:ruby><w:rubyPr><w:hps w:val="10"/></w:rubyPr><w:rt>${run(reading)}</w:rt>` +
   `<w:rubyBase>${run(words, look)}</w:rubyBase></w:ruby></w:r>`;
 
-it('keeps words that have their reading above them', async () => {
-  const main = `${run('春、')}${ruby('祖母', 'そぼ')}${ruby('手紙', 'てがみ', '<w:b/>')}${run('が来た。', '<w:b/>')}`;
+it.each([
+  [
+    'words that have their reading above them',
+    `${run('春、')}${ruby('祖母', 'そぼ')}${ruby('手紙', 'てがみ', '<w:b/>')}${run('が来た。', '<w:b/>')}`,
+    '<p>春、<ruby>祖母<rt>そぼ</rt></ruby><ruby><strong>手紙</strong><rt>てがみ</rt></ruby><strong>が来た。</strong></p>',
+  ],
+  [
+    'the words of simple fields and of other directions',
+    `${run('Figure ')}<w:fldSimple w:instr=" SEQ Figure ">${run('1')}</w:fldSimple><w:bdo w:val="ltr">${run(': Tides')}</w:bdo>`,
+    '<p>Figure 1: Tides</p>',
+  ],
+])('keeps %s', async (_, main, html) => {
   const types =
     '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>';
   const relations =
@@ -20,7 +30,5 @@ it('keeps words that have their reading above them', async () => {
       `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p>${main}</w:p></w:body></w:document>`,
     ),
   });
-  expect((await docxToHtml(bytes)).html).toBe(
-    '<p>春、<ruby>祖母<rt>そぼ</rt></ruby><ruby><strong>手紙</strong><rt>てがみ</rt></ruby><strong>が来た。</strong></p>',
-  );
+  expect((await docxToHtml(bytes)).html).toBe(html);
 });
