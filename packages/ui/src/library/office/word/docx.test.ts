@@ -18,6 +18,11 @@ it.each([
     `${run('Figure ')}<w:fldSimple w:instr=" SEQ Figure ">${run('1')}</w:fldSimple><w:bdo w:val="ltr">${run(': Tides')}</w:bdo>`,
     '<p>Figure 1: Tides</p>',
   ],
+  [
+    'words apart',
+    '<w:r><w:t>one</w:t><w:cr/><w:t>two</w:t><w:ptab w:relativeTo="margin" w:alignment="right" w:leader="dot"/><w:t>3</w:t></w:r>',
+    '<p>one<br />two\t3</p>',
+  ],
 ])('keeps %s', async (_, main, html) => {
   const types =
     '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>';

@@ -15,6 +15,10 @@ const MOST_XML = 64 * 2 ** 20;
 /** Simple fields, such as the number of a caption, and directions: the converter would drop them with their words. */
 const AROUND_WORDS = /<\/?w:(?:fldSimple|dir|bdo)(?=[\s/>])[^<>]*>/g;
 
+/** It also drops these ends of lines and these tabs, so that the words beside them would run together. */
+const withKnownBlanks = (xml: string): string =>
+  xml.replace(/<w:cr\s*\/>/g, '<w:br/>').replace(/<w:ptab\s[^<>]*\/>/g, '<w:tab/>');
+
 /** A damaged list of styles costs the look, not the text. */
 function markLook(xml: string, isMainText: boolean, archive: Package, colors: Set<string>): string {
   try {
@@ -32,7 +36,7 @@ export async function docxToHtml(file: Uint8Array): Promise<WordHtml> {
   checkPackage(archive, MOST_XML);
   const colors = new Set<string>();
   const { bytes, formulas } = extractDocxMath(file, archive, (xml, isMainText) =>
-    markLook(liftReadings(xml.replace(AROUND_WORDS, '')), isMainText, archive, colors),
+    markLook(liftReadings(withKnownBlanks(xml.replace(AROUND_WORDS, ''))), isMainText, archive, colors),
   );
   // The converter's build for pages reads the first, that for Node the second.
   const input = { arrayBuffer: bytes, buffer: bytes } as unknown as { arrayBuffer: ArrayBuffer };
