@@ -123,7 +123,7 @@ export interface BotRun {
   restricted?: true;
   /** The ledger holds acts of this run. Where it tells of none, it was lost. */
   recorded?: true;
-  /** In words, the latest that it has done beyond this computer for good. */
+  /** In words, the latest that it has done beyond this computer for good, and where it has changed the library. */
   acted?: string[];
   status: RunStatus;
   taint: TaintEntry[];

@@ -170,6 +170,19 @@ it.each([
   expect(events.at(-1)).toMatchObject({ card: { kind: 'routine', summary } });
 });
 
+it('tells once of each place in the library that a routine has changed without a word of it', async () => {
+  const deletes = ['a', 'b'].map((card) => calls('delete_card', { card }));
+  const process = await world.start({ replies: [...deletes, says('No news')] });
+  const { botId, chatId } = await newBot(process);
+  const spec = { kind: 'once', at: world.clock.now() + MINUTE } as const;
+  await process.ask('routines.create', { botId, name: 'Mail', prompt: 'Read my mail', spec });
+  world.clock.advance(5 * MINUTE);
+  await settle();
+  const { events } = await process.ask('chats.tail', { chatId });
+  const summary = 'No news\n\nIt has done this:\n- `tea · delete_card`';
+  expect(events).toMatchObject([{ card: { kind: 'routine', summary } }]);
+});
+
 it('tells its owner once that a routine without news has not reached its connector', async () => {
   const quiet = [calls('routine_no_update'), says('Done')];
   const replies = [says('Hello'), ...quiet, ...quiet];

@@ -18,6 +18,17 @@ import { callTexts, stoppedText } from './texts.ts';
 /** Of what a run has done, so much is told where it says nothing itself. */
 const MOST_TOLD = 20;
 
+/** All else that writes in the library can change or delete what its owner has there. */
+const ONLY_ADDING: ReadonlySet<string> = new Set([
+  'app_create_set',
+  'app_create_map',
+  'app_add_cards',
+  'app_import_source',
+]);
+
+const changesLibrary = ({ tool, effect }: PermAction): boolean =>
+  (effect === 'write_app' || effect === 'delete') && !ONLY_ADDING.has(tool);
+
 export type WrapperServices = AuditServices & LedgerServices & DecisionServices & ResultServices;
 
 export interface ToolOutcome {
@@ -52,10 +63,14 @@ export function wrapBotTool(context: RunContext, services: WrapperServices) {
         const place = approvalTarget(action);
         const act = () => tool.execute(callId, args, signal, onUpdate);
         function noteAct(doubt?: string): void {
-          if (action?.reversible || !action?.leavesComputer) return;
-          const { to, subject } = messageHead(meant);
+          if (!action) return;
+          const isEdit = changesLibrary(action);
+          if (!isEdit && (action.reversible || !action.leavesComputer)) return;
+          const { to, subject } = isEdit ? { to: [tool.label] } : messageHead(meant);
           const text = oneLine([place, to.join(', '), subject, doubt].filter(Boolean).join(' · '));
-          context.run = { ...context.run, acted: [...(context.run.acted ?? []), text].slice(-MOST_TOLD) };
+          // Many edits in one place must not push out what else there is to tell.
+          const before = context.run.acted?.filter((one) => !isEdit || one !== text) ?? [];
+          context.run = { ...context.run, acted: [...before, text].slice(-MOST_TOLD) };
         }
         try {
           const deeds = deedsOf({ ...action, place }, meant);

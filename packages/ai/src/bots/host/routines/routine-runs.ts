@@ -264,7 +264,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const told = isHidden ? '' : said;
   const isUntold = !told && status === 'ok';
   // Its own words may leave out what somebody else's have led it to.
-  const words = isUntold ? untoldText(acted, missing) : [told, deedsText(tx('收不回来的操作：'), acted)];
+  const words = isUntold ? untoldText(acted, missing) : [told, deedsText(tx('它做了这些：'), acted)];
   const summary = [broken, words].flat().filter(Boolean).join('\n\n');
   const isNews = status === 'ok' || (broken !== '' && !unreached) || notices.length > 0;
   const primary = bot && isNews ? await mainChat(library, bot) : '';
