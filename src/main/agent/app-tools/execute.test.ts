@@ -25,10 +25,11 @@ it.each([
   [{ paths: [], path: '' }, 'path or paths'],
   [{ paths: Array(51).fill('none.md') }, 'At most 50'],
   [{ path: 'folder.md' }, 'File not found: '],
+  [{ path: 'notes' }, 'A folder can’t be imported, but the files in it can: notes'],
   [{ path: 'huge.pdf' }, 'File exceeds 300MB: huge.pdf'],
   [{ paths: Array(31).fill('large.pdf') }, 'exceeds 600MB'],
 ])('refuses the import of %j before it asks', async (args, text) => {
-  const root = folderWith({ 'folder.md/a': '', 'huge.pdf': '', 'large.pdf': '' });
+  const root = folderWith({ 'folder.md/a': '', 'notes/a.md': '', 'huge.pdf': '', 'large.pdf': '' });
   truncateSync(join(root, 'huge.pdf'), 300 * 2 ** 20 + 1);
   truncateSync(join(root, 'large.pdf'), 20 * 2 ** 20);
   expect(await importCard(args, root)).toEqual({ error: expect.stringContaining(text) });

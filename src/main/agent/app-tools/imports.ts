@@ -22,9 +22,13 @@ function fullPath(path: string, root?: string): string {
 
 async function importSize(path: string, full: string): Promise<number> {
   const ext = extname(full).slice(1).toLowerCase();
+  const file = await stat(full).catch(() => undefined);
+  if (!ext && file?.isDirectory())
+    throw new Error(
+      mt(`文件夹不能导入，里面的文件可以：${path}`, `A folder can’t be imported, but the files in it can: ${path}`),
+    );
   if (!IMPORT_EXT.has(ext))
     throw new Error(mt(`不支持导入 .${ext} 文件：${path}`, `Importing .${ext} files is not supported: ${path}`));
-  const file = await stat(full).catch(() => undefined);
   if (!file?.isFile()) throw new Error(mt(`找不到文件：${full}`, `File not found: ${full}`));
   if (file.size > MAX_FILE_BYTES) throw new Error(mt(`文件超过 300MB：${path}`, `File exceeds 300MB: ${path}`));
   return file.size;
