@@ -189,3 +189,10 @@ export const sampleOfTick = ({ ticks, samples }: TimeMap, tick: number): number 
 
 export const tickOfSample = ({ ticks, samples }: TimeMap, sample: number): number =>
   interpolate(samples, ticks, sample);
+
+/** Where a playhead on this sample stands. A whole tick that falls on the sample is reached, not just missed. */
+export function playheadTick(map: TimeMap, sample: number): number {
+  const tick = tickOfSample(map, sample);
+  const whole = Math.round(tick);
+  return Math.abs(sampleOfTick(map, whole) - sample) <= 0.5 ? whole : tick;
+}

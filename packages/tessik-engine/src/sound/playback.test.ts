@@ -62,3 +62,18 @@ test('from its end a song begins anew, with the loop if there is one', async () 
   }
   await music.stop();
 });
+
+test('a playhead that was sent to a bar stands in it at any tempo', async () => {
+  vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const music = await startMusicEngine();
+  await music.edit({ cmd: 'setTempo', points: [{ position: { bar: 1 }, bpm: 123.45 }] });
+  await music.call('transport.play');
+  await music.until((event) => event.ev === 'position' && event.playing);
+  await music.call('transport.stop');
+  await music.call('transport.seekBar', { bar: 2 });
+  // The first is told by the engine itself, later ones by its player.
+  for (let told = 0; told < 3; told++)
+    expect(await music.until((event) => event.ev === 'position')).toMatchObject({ playing: false, tick: 3840 });
+  await music.stop();
+});

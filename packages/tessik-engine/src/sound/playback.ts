@@ -5,12 +5,12 @@ import {
   type PositionEvent,
   PROJECT_ROW,
   type PrepareState,
+  playheadTick,
   REFUSALS,
   sameValue,
   sampleOfTick,
   type TimeMap,
   type TransportState,
-  tickOfSample,
 } from '@lumivane/core/music';
 import {
   type Context,
@@ -555,7 +555,7 @@ export class Playback {
   seek(sample: number): void {
     this.settle();
     const wanted = Math.max(0, Math.round(sample));
-    this.move({ sample: wanted, tick: tickOfSample(this.time, wanted), jump: this.at.jump + 1 });
+    this.move({ sample: wanted, tick: playheadTick(this.time, wanted), jump: this.at.jump + 1 });
     this.post({ do: 'seek', sample: wanted, jump: this.at.jump, command: this.command });
   }
 

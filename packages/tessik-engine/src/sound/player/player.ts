@@ -1,4 +1,4 @@
-import { sampleOfTick, tickOfSample } from '@lumivane/core/music';
+import { playheadTick, sampleOfTick } from '@lumivane/core/music';
 import { gainOf, testTone } from '../../signal/index.ts';
 import { BLOCK, glide } from '../effects/index.ts';
 import { Performer } from '../performer.ts';
@@ -325,7 +325,7 @@ export class Player {
     if (!found || !this.plan) return undefined;
     const { frame, ...stretch } = found.stretch;
     const tMs = performance.timeOrigin + performance.now();
-    return { ...stretch, tMs, sample: found.sample, tick: tickOfSample(this.plan.time, found.sample) };
+    return { ...stretch, tMs, sample: found.sample, tick: playheadTick(this.plan.time, found.sample) };
   }
 
   private reportLevels(): void {
