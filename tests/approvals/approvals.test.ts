@@ -121,3 +121,16 @@ it('does not take "never asks" from a chat file, and keeps it where it was chose
   await page.reload();
   await page.getByRole('button', { name: '权限: 跳过权限确认' }).waitFor();
 });
+
+it('asks in front of a side pane that covers the chat', async () => {
+  const { page, model, exists } = await openChat('manual');
+  await page.setViewportSize({ width: 700, height: 600 });
+  model.reply(bash('touch b.txt'), '做完了');
+  await say(page, '开始');
+  await page.locator('.card-actions').waitFor();
+  await page.keyboard.press('Control+Shift+O');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Zarize · 花园' }).click();
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  await press(page, '允许');
+  await expect.poll(() => exists('b.txt')).toBe(true);
+});

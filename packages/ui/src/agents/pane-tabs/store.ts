@@ -168,6 +168,11 @@ export function collapsePane(chatKey: string): void {
   change(chatKey, { open: false });
 }
 
+/** Collapses the pane if it lies over the conversation. */
+export function uncoverChat(chatKey: string): void {
+  if (paneOf(chatKey).open && host.coversChat()) collapsePane(chatKey);
+}
+
 /** Lets the agent's next turn open the pane again. */
 export const endPaneTurn = (chatKey: string): void => void collapsedInTurn.delete(chatKey);
 

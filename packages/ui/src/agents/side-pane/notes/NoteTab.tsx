@@ -14,13 +14,7 @@ import {
 } from '../../../kit/controls/index.ts';
 import { NoteEditor } from '../../../text/editor/index.ts';
 import { addAttachments, attempt, draftOf, focusComposer, newAttachment } from '../../composer/index.ts';
-import {
-  collapsePane,
-  isNewRequest,
-  type PaneTabProps,
-  parseLibraryArg,
-  updatePaneTab,
-} from '../../pane-tabs/index.ts';
+import { isNewRequest, type PaneTabProps, parseLibraryArg, uncoverChat, updatePaneTab } from '../../pane-tabs/index.ts';
 import { useAnswer } from '../../thread/index.ts';
 import { PaneNotice } from '../rows.tsx';
 import { currentNoteText } from './context.ts';
@@ -39,8 +33,7 @@ const downloadNote = (ref: string): Promise<void> =>
 function attachNote(chatKey: string, ref: string, title: string): void {
   const attached = draftOf(chatKey).attachments.some(({ path }) => path === ref);
   if (!attached) addAttachments(chatKey, [newAttachment({ kind: 'note', name: title, path: ref })]);
-  const coversChat = getComputedStyle(document.querySelector('.side-pane')!).position === 'absolute';
-  if (coversChat) collapsePane(chatKey);
+  uncoverChat(chatKey);
   focusComposer(chatKey);
 }
 

@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { useEffect, useState } from 'react';
 import { switchMode, useAppStore, useMayDo } from '../../../frame/app/index.ts';
 import { openChat, splitKey, useApprovalList, useSession, VIBE, type WaitingCard } from '../../chat/index.ts';
+import { uncoverChat } from '../../pane-tabs/index.ts';
 import { ChatPlaceContext, usePlaceOf } from '../place.ts';
 import { useSpokenDock } from '../spoken.ts';
 import '../thread.css';
@@ -20,6 +21,7 @@ function goToChat(key: string): void {
     patch({ inspectorOpen: true, inspectorTab: 'ai' });
   }
   patch({ settingsOpen: false });
+  uncoverChat(key);
   void openChat(collection, chatId);
 }
 
