@@ -5,7 +5,7 @@ import { memo } from 'react';
 import { isSendKey, useAppStore, useMayApproveShells, useMayDo } from '../../../frame/app/index.ts';
 import { type ApprovalCard, answerApproval, isHubChat, useApprovalList, useSession } from '../../chat/index.ts';
 import { ChatMarkdown } from '../ChatMarkdown.tsx';
-import { ExactText } from '../ExactText.tsx';
+import { ExactCode, ExactText } from '../ExactText.tsx';
 import { isPhonePage } from '../place.ts';
 import { CardDetail, CardScroll } from './CardDetail.tsx';
 import { CardFrame, type CardProps } from './CardFrame.tsx';
@@ -75,8 +75,8 @@ function ToolCard(props: CardProps) {
       {!refusal && rule && (
         <p className="chat-note">
           {tx('「以后都允许」会保存这条规则：')}
-          <code>
-            <ExactText text={rule} />
+          <code className="approval-rule">
+            <ExactCode text={rule} />
           </code>
         </p>
       )}
