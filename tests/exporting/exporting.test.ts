@@ -52,6 +52,7 @@ it('exports a document on light pages with its formulas, pictures and all of its
     '强度 $I \\propto \\frac{1}{\\lambda^4}$，见下图。\n\n![图](../assets/red.svg)',
     '```mermaid\ngraph LR\n阳光 --> Scattering\n```',
     `\`\`\`python\nprint(${'1 + '.repeat(80)}farright)\n\`\`\``,
+    `| Source | Author |\n|--|--|\n| https://example.org/${'a'.repeat(150)} | Rayleigh |`,
     ...Array.from({ length: 60 }, (_, n) => `第 ${n} 段：蓝光散射得最多。`),
     '> [!note]- 折起的旁注\n> The very end.',
   ];
@@ -60,7 +61,8 @@ it('exports a document on light pages with its formulas, pictures and all of its
   await exportSource(page, 'sky.md');
   await saved(page);
   const text = pagesOf(file).join();
-  for (const words of ['天空的颜色', 'λ', 'Scattering', 'farright', 'The very end.']) expect(text).toContain(words);
+  for (const words of ['天空的颜色', 'λ', 'Scattering', 'farright', 'Rayleigh', 'The very end.'])
+    expect(text).toContain(words);
   expect(text).not.toMatch(/frac|graph LR/);
   // A formula without its own fonts would be set in the system's serif.
   expect(execFileSync('pdffonts', [file], { encoding: 'utf8' })).not.toMatch(/Serif|Times/);

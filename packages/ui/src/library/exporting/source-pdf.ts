@@ -35,6 +35,12 @@ function fitSheets(section: HTMLElement): void {
   }
 }
 
+/** Breaks addresses and other endless words in a table's cells: they would push its further columns off the page. */
+function breakLongWords(section: HTMLElement): void {
+  for (const cell of section.querySelectorAll<HTMLElement>('td, th'))
+    if (/\S{30}/.test(cell.textContent)) cell.style.overflowWrap = 'anywhere';
+}
+
 const widthOf = ({ style }: HTMLElement) => Number.parseFloat(style.width) || 0;
 
 /** Takes out what the document's own program doesn't show, and the paragraphs and notes that have nothing else. */
@@ -102,6 +108,7 @@ async function printedCopy(
     if (!notes) for (const spoken of section.querySelectorAll('.pptx-notes')) spoken.remove();
     addressLinks(section);
     fitSheets(section);
+    breakLongWords(section);
     await Promise.all([finishMarkdown(section), resolveImages(set, section)]);
   }
   job.step(tx('正在生成 PDF…'));
