@@ -13,6 +13,7 @@ export { idPrefix, makeDocSection, sanitizeSection } from './sections/sanitize-s
 export type { DocSection, SourceDoc, TocItem } from './sections/source-doc.ts';
 export { holdWebPictures } from './sections/web-pictures.ts';
 export { isBlock } from './text/blocks.ts';
+export { plainTextOf } from './text/plain-text.ts';
 export { SectionText } from './text/section-text.ts';
 export { selectionToMarkdown } from './text/selection-markdown.ts';
 export { typography } from './typography/typography.ts';

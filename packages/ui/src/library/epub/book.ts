@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { decodeAddress, decodeText } from '@lumivane/core/text';
+import { plainTextOf } from '../documents/index.ts';
 import type { Package } from '../office-files/index.ts';
 
 /** A file of the book, and an id in it. */
@@ -75,7 +76,8 @@ const all = (root: Document | undefined, name: string): Element[] => [
 ];
 const childrenOf = (parent: Element | null | undefined, ...names: string[]): Element[] =>
   [...(parent?.children ?? [])].filter(({ localName }) => names.includes(localName));
-const lineOf = (element: Element | undefined): string => element?.textContent.replace(/\s+/g, ' ').trim() ?? '';
+const lineOf = (element: Element | undefined): string =>
+  element ? plainTextOf(element).replace(/\s+/g, ' ').trim() : '';
 
 /** The contents of EPUB 3. */
 function readNavigation(archive: Package, path: string): BookEntry[] {

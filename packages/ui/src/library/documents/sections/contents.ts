@@ -1,5 +1,6 @@
 import { tx } from '@lumivane/core/i18n';
 import { readableText } from '../../quotes/index.ts';
+import { plainTextOf } from '../text/plain-text.ts';
 import type { TocItem } from './source-doc.ts';
 
 /** The number that the style sheet draws before a heading. */
@@ -8,7 +9,7 @@ const drawnNumber = (heading: Element): string =>
 
 /** What a heading says, on one line. */
 export const headingTitle = (heading: Element): string => {
-  const text = heading.querySelector('.katex, math') ? readableText(heading).text : heading.textContent;
+  const text = heading.querySelector('.katex, math') ? readableText(heading).text : plainTextOf(heading);
   return (drawnNumber(heading) + text).replace(/\s+/g, ' ').trim() || tx('（无标题）');
 };
 

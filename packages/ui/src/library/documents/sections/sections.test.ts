@@ -93,6 +93,7 @@ describe('a saved page', () => {
 it.each([
   ['<h1>A</h1><h3>B</h3><h2>C</h2><h4>D</h4>', [['A', ['B'], ['C', ['D']]]]],
   ['<h2>A\n  b</h2><h2 id="x"> </h2><h1>C</h1>', [['A b'], ['（无标题）'], ['C']]],
+  ['<h1>Chapter 1<br>The <ruby>字<rt>zì</rt></ruby></h1>', [['Chapter 1 The 字']]],
   ['<p>No headings</p>', []],
 ])('makes contents of %s', (html, expected) => {
   const { toc, sections } = page(html);
