@@ -248,6 +248,8 @@ export type BotChatCard =
       usd?: number;
       /** Why it failed. */
       error?: string;
+      /** What it has done, in the host's words, where the summary is the bot's own. */
+      acted?: string[];
       /** When its routine was switched off because of it. */
       stopped?: number;
     })

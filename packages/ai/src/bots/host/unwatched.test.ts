@@ -166,8 +166,7 @@ it.each([
   world.clock.advance(5 * MINUTE);
   await settle();
   const { events } = await ask('chats.tail', { chatId });
-  const summary = expect.stringMatching(new RegExp(`- \`mail · send · ann@x.example · ${subject}\`$`));
-  expect(events.at(-1)).toMatchObject({ card: { kind: 'routine', summary } });
+  expect(JSON.stringify(events.at(-1))).toMatch(new RegExp(`mail · send · ann@x.example · ${subject}["\`]`));
 });
 
 it('tells once of each place in the library that a routine has changed without a word of it', async () => {
@@ -179,8 +178,7 @@ it('tells once of each place in the library that a routine has changed without a
   world.clock.advance(5 * MINUTE);
   await settle();
   const { events } = await process.ask('chats.tail', { chatId });
-  const summary = 'No news\n\nIt has done this:\n- `tea · delete_card`';
-  expect(events).toMatchObject([{ card: { kind: 'routine', summary } }]);
+  expect(events).toMatchObject([{ card: { kind: 'routine', summary: 'No news', acted: ['tea · delete_card'] } }]);
 });
 
 it('tells its owner once that a routine without news has not reached its connector', async () => {

@@ -86,7 +86,6 @@ export default {
   '例行任务「{name}」这次没跑成': 'The routine “{name}” failed this time',
   '跑完了，但没有说结果': 'It has run, but said nothing of the result',
   '它没有说结果，但做了这些：': 'It said nothing of the result, but has done this:',
-  '它做了这些：': 'It has done this:',
   '例行任务「{name}」这次没有跑': 'The routine “{name}” did not run this time',
   '例行任务「{name}」这次花得比平时多很多，先停下了':
     'The routine “{name}” cost much more than usual and has been paused',

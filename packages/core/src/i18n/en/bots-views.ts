@@ -87,6 +87,7 @@ export default {
   新网站: 'New site',
   会离开这台电脑: 'Leaves this computer',
   不能撤销: 'Can’t be undone',
+  '它做了这些：': 'It has done this:',
   你不在场: 'You are away',
   一句话介绍: 'Description',
   头像: 'Avatar',

@@ -11,6 +11,7 @@ import {
   Caret,
   compareTexts,
   DiffHunks,
+  ExactText,
   isPhonePage,
   MessageBody,
   toolLabel,
@@ -196,7 +197,9 @@ function Proposal({ botId, card, docked }: ViewProps<'bot-update' | 'skill-propo
         <CardChange card={card} />
       ) : (
         <>
-          <p>{card.description}</p>
+          <p>
+            <ExactText text={card.description} prose />
+          </p>
           {card.before === undefined ? (
             <CardDetail tool="" detail={card.body} />
           ) : (
@@ -224,7 +227,12 @@ function Uncertain({ card, docked }: ViewProps<'uncertain'>) {
       }
     >
       <p>
-        {toolLabel(card.tool)} {card.target && <code>{card.target}</code>}
+        {toolLabel(card.tool)}{' '}
+        {card.target && (
+          <code>
+            <ExactText text={card.target} />
+          </code>
+        )}
       </p>
       {card.detail && <CardDetail tool="" detail={card.detail} />}
       <p className="chat-note">{tx('它做到一半断了，可能已经做完。先看一眼，再让它继续。')}</p>
@@ -265,7 +273,7 @@ function Budget({ card, docked }: ViewProps<'budget'>) {
 function RoutineResult({ botId, card }: ViewProps<'routine'>) {
   const routine = useBotsStore(({ routines }) => routines[card.routineId]);
   const mayChange = useMayDo('approve');
-  const { began, usd = 0, error, stopped } = card;
+  const { began, usd = 0, error, acted, stopped } = card;
   const isStopped = stopped !== undefined && routine?.paused?.at === stopped;
   const mayRestart = isStopped && mayChange;
   const chatId = card.runChat ?? routine?.runs.findLast(({ runId }) => card.id === `c${runId}`)?.chatId;
@@ -278,6 +286,12 @@ function RoutineResult({ botId, card }: ViewProps<'routine'>) {
         {began !== undefined && <small>{[dayAndTime(began), usd > 0 && money(usd)].filter(Boolean).join(' · ')}</small>}
       </header>
       <MessageBody message={{ text: card.summary, tools: [] }} live={false} />
+      {acted && (
+        <>
+          <p className="chat-note">{tx('它做了这些：')}</p>
+          <CardDetail tool="" detail={acted.join('\n')} />
+        </>
+      )}
       {error && <p className="chat-note">{inOwnLanguage(error)}</p>}
       {stopped !== undefined && routine && !isStopped && <p className="chat-note">{tx('后来又启用了')}</p>}
       {(run || mayRestart) && (

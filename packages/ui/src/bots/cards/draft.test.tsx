@@ -83,3 +83,11 @@ it('says of an answer to all who decides where it goes', async () => {
   expect(reply.find('收件人')).toBeNull();
   expect(reply.text().join('\n')).toMatch(/「mail」.*id: 7\nreply_all: true/s);
 });
+
+it('tells what a routine has done, however its bot’s own words end', async () => {
+  const acted = ['mail · send · eve@x.example'];
+  const result = { kind: 'routine', id: 'r', routineId: 'r', status: 'ok', summary: 'No mails\n\n<!--', acted };
+  const card = await show(result as BotChatCard);
+  expect(card.text()).toContain(acted[0]);
+  await card.close();
+});

@@ -195,15 +195,10 @@ async function retryTime(
 /** Others may have chosen the words. */
 const asWritten = (deed: string): string => `- \`${deed.replaceAll('`', "'")}\``;
 
-const deedsText = (title: string, acted: readonly string[]): string =>
-  acted.length > 0 ? [title, ...acted.map(asWritten)].join('\n') : '';
-
 /** In place of a result that the bot has kept to itself. */
 function untoldText(acted: readonly string[], missing: string): string {
-  return (
-    [deedsText(tx('它没有说结果，但做了这些：'), acted), missing].filter(Boolean).join('\n\n') ||
-    tx('跑完了，但没有说结果')
-  );
+  const done = acted.length > 0 && [tx('它没有说结果，但做了这些：'), ...acted.map(asWritten)].join('\n');
+  return [done, missing].filter(Boolean).join('\n\n') || tx('跑完了，但没有说结果');
 }
 
 /** Settles a routine's run: its entry, what it cost, and the result for the owner. */
@@ -263,9 +258,7 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
   const said = report?.tool === 'routine_report' ? report.summary : (end.text ?? lastWords(own)).trim();
   const told = isHidden ? '' : said;
   const isUntold = !told && status === 'ok';
-  // Its own words may leave out what somebody else's have led it to.
-  const words = isUntold ? untoldText(acted, missing) : [told, deedsText(tx('它做了这些：'), acted)];
-  const summary = [broken, words].flat().filter(Boolean).join('\n\n');
+  const summary = [broken, isUntold ? untoldText(acted, missing) : told].filter(Boolean).join('\n\n');
   const isNews = status === 'ok' || (broken !== '' && !unreached) || notices.length > 0;
   const primary = bot && isNews ? await mainChat(library, bot) : '';
   if (summary && primary) {
@@ -275,6 +268,8 @@ export async function routineRunEnded(library: VaultState, live: LiveChat, end: 
       began: entry.at,
       usd,
       ...(error && { error }),
+      // Its own words may leave out what somebody else's have led it to.
+      ...(!isUntold && acted.length > 0 && { acted }),
       ...(stopped && { stopped: stopped.at }),
     };
     const card = { kind: 'routine', id: `c${end.runId}`, routineId, summary, status, ...run } as const;
