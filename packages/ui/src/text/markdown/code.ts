@@ -1,3 +1,5 @@
+import { codeRanges } from './code-ranges.ts';
+
 /** More backticks than stand together anywhere in the code. */
 const ticksAround = (code: string, least: number): string =>
   '`'.repeat((code.match(/`+/g) ?? []).reduce((most, run) => Math.max(most, run.length + 1), least));
@@ -12,4 +14,13 @@ export function fencedCode(code: string, language = ''): string {
 export function codeSpan(code: string): string {
   const ticks = ticksAround(code, 1);
   return ticks.length > 1 ? `${ticks} ${code} ${ticks}` : `\`${code}\``;
+}
+
+/** The text with the end of a code block that it leaves open, which would take in all that is written behind it. */
+export function closeCode(text: string): string {
+  const continued = `${text}\n\n.`;
+  const last = codeRanges(continued).at(-1);
+  if (last?.to !== continued.length) return text;
+  const fence = /^ {0,3}(`{3,}|~{3,})/.exec(text.slice(last.from))?.[1];
+  return fence ? `${text}\n${fence}` : text;
 }

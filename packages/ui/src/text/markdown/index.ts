@@ -6,7 +6,7 @@ export { liteMarkdown, liteMarks } from './cards/lite.ts';
 export { InlineMarkdown, MarkdownCard } from './cards/markdown-card.tsx';
 export { loadsOnClick, withPicturesOnClick } from './cards/web-pictures.ts';
 export { cleanHtml } from './clean.ts';
-export { codeSpan, fencedCode } from './code.ts';
+export { closeCode, codeSpan, fencedCode } from './code.ts';
 export { codeRanges } from './code-ranges.ts';
 export { answerClicks, connectMarkdown, dressMarkdown, markBroken } from './connect.ts';
 export { CopyButton } from './copy-button.tsx';

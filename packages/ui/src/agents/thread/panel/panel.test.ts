@@ -115,13 +115,13 @@ test('a workflow names its phases and the one to come', () => {
 test('a conversation becomes one markdown document', () => {
   const messages = [
     user(' ', { files: ['uploads/a.pdf'] }),
-    answer([call('a', 'bash', { detail: 'echo `a`' })], { text: 'One\n\n\n\ntwo ', error: 'Broke\nbadly' }),
+    answer([call('a', 'bash', { detail: 'echo `a`' })], { text: 'One\n\n\n\n```\ntwo ', error: 'Broke\nbadly' }),
     user('go on', { auto: 'wake' }),
     answer([call('w', 'show_widget', { widget: { v: 1, id: 'w_1', title: 'Rain', fallback: 'May is\nwet.' } })], {
       text: '',
     }),
   ];
   expect(transcriptMarkdown('T', messages, 'Q')).toBe(
-    '# T\n\n> Q\n\n## 我\n\n- a.pdf\n\n## AI\n\nOne\n\ntwo\n\n- 运行命令 `` echo `a` ``\n\n> Broke\n\n## 定时唤醒\n\ngo on\n\n## AI\n\n- 显示组件 **Rain** May is wet.\n',
+    '# T\n\n> Q\n\n## 我\n\n- a.pdf\n\n## AI\n\nOne\n\n```\ntwo\n```\n\n- 运行命令 `` echo `a` ``\n\n> Broke\n\n## 定时唤醒\n\ngo on\n\n## AI\n\n- 显示组件 **Rain** May is wet.\n',
   );
 });

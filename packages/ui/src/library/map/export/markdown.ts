@@ -1,4 +1,4 @@
-import { codeRanges, escapeBlocks, escapeMarkdown } from '../../../text/markdown/index.ts';
+import { closeCode, escapeBlocks, escapeMarkdown } from '../../../text/markdown/index.ts';
 import type { OutlineEntry } from './outline.ts';
 
 const HEADINGS = 2;
@@ -12,15 +12,6 @@ const indented = (text: string, by: string): string =>
 const quoted = (text: string): string => indented(text, '> ').replace(/^$/gm, '>');
 
 const pictureLink = (address: string): string => `![](${address})`;
-
-/** Code that its card leaves open would take in all cards behind it. */
-function closeCode(text: string): string {
-  const continued = `${text}\n\n.`;
-  const last = codeRanges(continued).at(-1);
-  if (last?.to !== continued.length) return text;
-  const fence = /^ {0,3}(`{3,}|~{3,})/.exec(text.slice(last.from))?.[1];
-  return fence ? `${text}\n${fence}` : text;
-}
 
 /** Cards show titles in one line, where only marks within it count. */
 const titleText = (title: string): string =>
