@@ -16,11 +16,15 @@ export function codeSpan(code: string): string {
   return ticks.length > 1 ? `${ticks} ${code} ${ticks}` : `\`${code}\``;
 }
 
-/** The text with the end of a code block that it leaves open, which would take in all that is written behind it. */
+/** The text with the end of a code block or comment that it leaves open, which would take in all that is written behind it. */
 export function closeCode(text: string): string {
   const continued = `${text}\n\n.`;
-  const last = codeRanges(continued).at(-1);
-  if (last?.to !== continued.length) return text;
-  const fence = /^ {0,3}(`{3,}|~{3,})/.exec(text.slice(last.from))?.[1];
-  return fence ? `${text}\n${fence}` : text;
+  const ranges = codeRanges(continued);
+  const last = ranges.at(-1);
+  if (last?.to === continued.length) {
+    const fence = /^ {0,3}(`{3,}|~{3,})/.exec(text.slice(last.from))?.[1];
+    return fence ? `${text}\n${fence}` : text;
+  }
+  const comment = /^ {0,3}<!--(?![\s\S]*-->)/m.exec(text)?.index ?? -1;
+  return comment < 0 || ranges.some(({ from, to }) => from <= comment && comment < to) ? text : `${text}\n-->`;
 }

@@ -44,7 +44,7 @@ it('writes upper cards as headings and the others as a nested list that Markdown
 `);
 });
 
-it('keeps every title as its card shows it, and code that a note leaves open to that note', () => {
+it('keeps every title as its card shows it, and code or a comment that a note leaves open to that note', () => {
   const titles = ['C #', '---', '[ ] b', 'List<String> `<b>`'];
   const page = document.createElement('div');
   for (const depth of [1, 2]) {
@@ -52,6 +52,7 @@ it('keeps every title as its card shows it, and code that a note leaves open to 
       const text = `\`\`\`js\nlet\n\na${at % 2 ? '\n```' : ''}`;
       return { depth, title, pieces: [{ text, note: true as const }] };
     });
+    entries.unshift({ depth: 0, title: '', pieces: [{ text: 'So\n<!-- later', note: true }] });
     page.innerHTML = mdToHtml(outlineMarkdown(entries));
     const shown = Array.from(page.querySelectorAll(depth === 1 ? 'h2' : 'li > p'), ({ textContent }) => textContent);
     expect(shown).toEqual(titles.map((title) => title.replaceAll('`', '')));
