@@ -29,6 +29,16 @@ it('names what would be used on a page, by its number only where it has no name'
   ]);
 });
 
+it.each([
+  ['https://paypal.test/a', ''],
+  ['https://PayPal.test/a', ''],
+  ['https://\u0440aypal.test/a', '\nxn--aypal-uye.test'],
+])('shows which site is meant by %s', (url, site) => {
+  const context = { roots: { own: '/bots/a', windows: false }, caps: {}, okHosts: new Set(), mcpUsed: new Set() };
+  const binding = { family: 'address', effect: 'read_external' } as const;
+  expect(callDetail(classifyAction('web_fetch', { url }, context as never, binding), { url })).toBe(url + site);
+});
+
 it('puts new cards and typed text into words, and leaves nothing out', () => {
   const adding = { tool: 'app_add_cards', effect: 'write_app', target: { setName: 'Tea' }, about: 'Below "Herbs"' };
   const cards = [

@@ -70,10 +70,12 @@ export function callDetail({ tool, effect, about, target = {} }: PermAction, arg
     const { message: task, ...others } = args;
     return delegationDetail({ ...others, project: target.path, task });
   }
-  const { command, url, element, app, path, set, setName, to, mcp } = target;
+  const { command, url, host, element, app, path, set, setName, to, mcp } = target;
   const lines = [
     command,
     url,
+    // Letters of other alphabets can pass for those of a site that the owner knows.
+    url && host && !url.toLowerCase().includes(host) ? host : undefined,
     element ?? app,
     path,
     setName ?? set,
