@@ -1,5 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { barStartTick, type Command, PROJECT_ROW, type TimeMap, tickOfSample } from '@lumivane/core/music';
+import {
+  barStartTick,
+  type Command,
+  PROJECT_ROW,
+  playheadTick,
+  type TimeMap,
+  tickOfSample,
+} from '@lumivane/core/music';
 import type { Song } from '../engine/index.ts';
 import { type NewNote, writeNotes } from '../keyboard/index.ts';
 import type { RecordedNote, Session } from './session.ts';
@@ -28,7 +35,7 @@ export function noteCommands(song: Song, time: TimeMap, session: Session, trackI
   if (passes.every((notes) => notes.length === 0)) return [];
   if (session.midiMode === 'overdub') return writeNotes(song, trackId, passes.flat(), true);
 
-  const ranges = session.passes.map((pass) => inRange(pass, session.range).map((sample) => tickOfSample(time, sample)));
+  const ranges = session.passes.map((pass) => inRange(pass, session.range).map((sample) => playheadTick(time, sample)));
   const old = song
     .rowsOf('clips', trackId)
     .filter(({ motifRef }) => !motifRef)
