@@ -23,6 +23,7 @@ it('says in words what the system means, and of which file', () => {
   const said = (text: string) => cleanErrorText(`Error invoking remote method: Error: ${text}`);
   expect(said("ENOSPC: no space left on device, write '/a'")).toBe('磁盘满了，请腾出一些空间');
   expect(said("ENOENT: no such file or directory, open '/a b'")).toBe('文件不在了（可能被移动或删除）：/a b');
+  expect(said("ENOENT: no such file or directory, open '/usb/.a.md.12.3.partial'")).toBe('找不到这个文件夹：/usb');
   expect(said('EEXIST: file already exists, mkdir')).toBe('已经有同名的文件或文件夹');
   expect(said('EXDEV: cross-device link not permitted, rename')).toMatch(/^EXDEV/);
 });

@@ -23,7 +23,12 @@ const faultsOf: Record<string, () => string> = {
   EEXIST: () => tx('已经有同名的文件或文件夹'),
 };
 
+/** What is saved is first written under such a name, which nobody knows: without it, it is the folder that is gone. */
+const TEMPORARY = /^(.+)[\\/]\.[^\\/]+\.partial$/s;
+
 function explainFault(raw: string, code: string, path?: string): string {
+  const folder = code === 'ENOENT' && TEMPORARY.exec(path ?? '')?.[1];
+  if (folder) return [tx('找不到这个文件夹'), folder].join(tx('：'));
   const fault = faultsOf[code]?.();
   return faults[code]?.() ?? (fault ? [fault, path].filter(Boolean).join(tx('：')) : raw);
 }
