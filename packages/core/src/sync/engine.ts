@@ -54,7 +54,10 @@ export async function syncOnce({ only, ...options }: SyncOptions): Promise<Outco
   let state: SyncState;
   try {
     if (part) await states.save(part.reached);
-    state = await startingState({ ...options, state: await states.read() });
+    const known = await states.read();
+    state = await startingState({ ...options, state: known });
+    // The run dates the library's memory. If it can't save its own state afterwards, the next one must still know a backup.
+    if (state !== known) await states.save({ state });
   } catch (error) {
     throw new SyncAbort(error, result, part?.reached);
   }
