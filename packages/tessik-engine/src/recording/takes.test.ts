@@ -67,3 +67,32 @@ it('replaces the notes of the bar that is recorded, and no other, where bar line
   };
   expect([replacedIn(0, line), replacedIn(line, 2 * line)]).toEqual([[1], [2]]);
 });
+
+it('records a bar of sound, and leaves the clips around it, where bar lines fall between two samples', () => {
+  const { song } = songWith([
+    { cmd: 'setTempo', points: [{ position: { bar: 1 }, bpm: 133 }] },
+    { cmd: 'addTrack', track: { id: 'voice', kind: 'audio' } },
+  ]);
+  const time = buildTimeMap(song.tables.project._.timelineMap, song.bars, 48_000);
+  const line = Math.round(sampleOfTick(time, 3840));
+  const old = { path: 'old.wav', sampleRate: 48_000, lengthSamples: 48_000 };
+  song.transact([{ cmd: 'addAudioClip', trackId: 'voice', id: 'next', startTick: 3840, ...old }]);
+  const file = { trackId: 'voice', path: 'new.wav', channels: 1, startMs: 0 };
+  const passes = [{ from: 0, to: 3 * line, round: 1, zeroMs: 0 }];
+  const record = (from: number, to: number) =>
+    song.transact(audioCommands(song, time, { ...session, passes, range: [from, to] }, file, 4 * line));
+  const clips = () =>
+    Object.values(song.tables.audioClips)
+      .sort((a, b) => a.startTick - b.startTick)
+      .map(({ startTick, source, takes }) => [startTick, source.path, takes?.length]);
+  record(0, line);
+  expect(clips()).toEqual([
+    [0, 'new.wav', undefined],
+    [3840, 'old.wav', undefined],
+  ]);
+  record(line, 2 * line);
+  expect(clips()).toEqual([
+    [0, 'new.wav', undefined],
+    [3840, 'new.wav', 2],
+  ]);
+});

@@ -4,6 +4,7 @@ import {
   audioClipEndTick,
   type Command,
   PROJECT_ROW,
+  playheadTick,
   sampleOfTick,
   sourceSecondsAt,
   type Take,
@@ -43,7 +44,7 @@ function pieceOf(
   const [first, last] = inRange(pass, range);
   const from = Math.max(first, -zero);
   const to = Math.min(last, frames - zero - SPARE_SECONDS * sampleRate);
-  const startTick = Math.max(0, Math.ceil(tickOfSample(time, from) - 1e-6));
+  const startTick = Math.max(0, Math.ceil(playheadTick(time, from) - 1e-6));
   const start = sampleOfTick(time, startTick);
   const offsetSamples = Math.max(0, Math.round(start + zero));
   const lengthSamples = Math.round(to - start);
@@ -131,7 +132,7 @@ export function audioCommands(
   const from = Math.min(...pieces.map((piece) => piece.from));
   const to = Math.max(...pieces.map((piece) => piece.to));
   const startTick = Math.min(...pieces.map(({ take }) => take.startTick));
-  const under = clearUnder(song, file.trackId, startTick, Math.ceil(tickOfSample(time, to)));
+  const under = clearUnder(song, file.trackId, startTick, Math.ceil(playheadTick(time, to)));
   const newest = pieces.at(-1)!.take;
   // Pieces of one round have one name.
   const before = new Set(under.takes.map(({ name, id }) => name ?? id)).size;
