@@ -64,6 +64,19 @@ it('changes the look of all windows by keyboard, and turns buttons into a list w
   await buttons.waitFor();
 });
 
+it('leaves the focus at a button that is disabled for a moment', async () => {
+  const [page] = (await openWindows(1)) as [Page];
+  const button = page.locator('.tb-settings');
+  await button.focus();
+  await button.evaluate(async (element: HTMLButtonElement) => {
+    const isLeft = new Promise((done) => element.addEventListener('focusout', () => setTimeout(done), { once: true }));
+    element.disabled = true;
+    await isLeft;
+    element.disabled = false;
+  });
+  await page.waitForFunction(() => document.activeElement?.matches('.tb-settings'));
+});
+
 it('goes back to the shelf, and keeps what is deleted there until the trash is emptied', async () => {
   const [page] = (await openWindows(1)) as [Page];
   await page.getByRole('button', { name: '新建空集合' }).click();

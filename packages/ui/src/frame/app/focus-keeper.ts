@@ -79,9 +79,12 @@ export function keepFocusInPage(): () => void {
   const onBlur = ({ target, relatedTarget }: FocusEvent) => {
     const left = last;
     if (relatedTarget || !left || left.element !== target) return;
+    // Maybe only for a moment, as a button is while what it does goes on.
+    const isDisabled = left.element.matches(':disabled');
     setTimeout(() => {
-      if (last !== left || document.activeElement !== document.body || canHoldFocus(left.element)) return;
-      neighbour(left)?.focus({ preventScroll: true });
+      if (last !== left || document.activeElement !== document.body) return;
+      const place = canHoldFocus(left.element) ? isDisabled && left.element : neighbour(left);
+      if (place) place.focus({ preventScroll: true });
     }, PATIENCE);
   };
   document.addEventListener('focusin', onFocus);
