@@ -160,6 +160,15 @@ it('keeps what an agent changes on the ruler, shows where it worked, and takes i
     ]);
   });
 
+  await step('leaves no gap between sounds that fill their bars', async () => {
+    // Rounded up to a whole sample, a bar at 140 beats a minute ends a little late.
+    const bar = soundFile(240 / 140, (second) => 0.6 * Math.sin(second * 2000), 48_000);
+    for (const file of files) writeFileSync(file, bar);
+    await dragFilesTo(page, lanes.x + lanes.width / 2 + 10, lanes.y + 3 * ROW, files);
+    const starts = async () => (await sounds()).slice(3).map(([startTick]) => startTick);
+    await expect.poll(starts, soon).toEqual([4 * 3840, 5 * 3840]);
+  });
+
   await step('zooms while the agent works', async () => {
     // The user zooms while the agent works.
     await page.bringToFront();

@@ -114,7 +114,7 @@ export async function dropAudioFiles(event: DragEvent): Promise<void> {
     }
     const sampleRate = 48_000;
     const sound = { startTick, lengthSamples: seconds * sampleRate, source: { path, sampleRate }, loopMode };
-    const { bar, tickInBar } = barAt(map, soundEnd(song, sound));
+    const { bar, tickInBar } = barAt(map, Math.round(soundEnd(song, sound)));
     startTick = barStartTick(map, tickInBar > 0 ? bar + 1 : bar);
   }
   if (!(await commitEdit(commands, label))) return;
