@@ -140,6 +140,6 @@ it('creates a project, adds a folder by its path, and then asks where a new chat
 
   await page.keyboard.press('Control+Comma');
   await page.getByRole('button', { name: 'Workspace & tools' }).click();
-  await page.getByTitle(sandbox.path('home/Lumivane Projects')).waitFor();
+  await page.getByTitle(sandbox.path('home/Lumivane Projects'), { exact: true }).waitFor();
   await page.getByText('Installed (').waitFor();
 });
