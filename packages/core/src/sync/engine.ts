@@ -54,10 +54,7 @@ export async function syncOnce({ only, ...options }: SyncOptions): Promise<Outco
   let state: SyncState;
   try {
     if (part) await states.save(part.reached);
-    const known = await states.read();
-    state = await startingState({ ...options, state: known });
-    // The run dates the library's memory. If it can't save its own state afterwards, the next one must still know a backup.
-    if (state !== known) await states.save({ state });
+    state = await startingState({ ...options, state: await states.read() });
   } catch (error) {
     throw new SyncAbort(error, result, part?.reached);
   }
