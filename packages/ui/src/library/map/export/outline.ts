@@ -1,6 +1,7 @@
 import type { Card, MapNode, MindMap } from '@lumivane/core/formats';
 import { assetUrl, isWholeAddress, useAppStore, writtenAssetUrl } from '../../../frame/app/index.ts';
 import { cardMdToHtml } from '../../../text/markdown/index.ts';
+import { dataAddress } from '../../exporting/index.ts';
 import { citationsOf } from './citation.ts';
 
 export interface OutlineText {
@@ -25,16 +26,8 @@ export interface OutlineOptions {
 }
 
 /** The picture as an address that holds it whole, so that an exported file needs no others. */
-async function embedded(url: string | null): Promise<string | null> {
-  if (!url) return null;
-  const picture = await (await fetch(url)).blob();
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(picture);
-  });
-}
+const embedded = async (url: string | null): Promise<string | null> =>
+  url ? dataAddress(await (await fetch(url)).blob()) : null;
 
 /** A text, and the pictures of its set that it shows: its links would not find them outside the library. */
 async function textPiece(set: string, text: string, note?: true): Promise<OutlineEntry['pieces']> {
