@@ -12,6 +12,7 @@ import {
   registerCompanions,
   Vault,
 } from './index.ts';
+import { pathFrom } from './paths.ts';
 
 registerCompanions(practiceOfMovedCards);
 const bytes = (text: string) => new TextEncoder().encode(text);
@@ -171,9 +172,12 @@ test('what another program wrote in the head of a card stays through edits, a mo
   expect(fs.files.get(path)).toBe(foreign);
 });
 
-test('a note and a card take the pictures along that lie beside them or are only named', async () => {
-  await vault.importSource('Herbs', 'note.md', bytes('![](pics/a.png) ![[b.png]] ![[d.png]] ![](../up.png)'), 'in');
-  for (const name of ['pics/a.png', 'b.png', 'c.png']) await fs.writeBinary(`Herbs/sources/in/${name}`, bytes(name));
+test('a note and a card take the pictures along that lie beside them, in other folders, or are only named', async () => {
+  const out = '![](../up.png) ![](x/../../far/e.png) ![](<../../assets/f 1.png>) ![](../../../Trees/g.png)';
+  await vault.importSource('Herbs', 'note.md', bytes(`![](pics/a.png) ![[b.png]] ![[d.png]] ${out}`), 'in');
+  for (const name of ['pics/a.png', 'b.png', 'c.png', '../up.png', '../far/e.png', '../../assets/f 1.png'])
+    await fs.writeBinary(pathFrom('Herbs/sources/in', name)!, bytes(name));
+  await fs.writeBinary('Trees/g.png', bytes('of another set'));
   await vault.createSourceFolder('Herbs', 'far');
   await fs.writeBinary('Herbs/sources/far/d.png', bytes('d.png'));
   await add('own', { source: 'sources/in/note.md', note: '![[c.png]]' });
@@ -181,9 +185,13 @@ test('a note and a card take the pictures along that lie beside them or are only
   const there = [...fs.files.keys()].filter((path) => /^Trees.*png$/.test(path));
   expect(there.sort()).toEqual([
     'Trees/assets/c.png',
+    'Trees/assets/f 1.png',
+    'Trees/g.png',
     'Trees/sources/b.png',
     'Trees/sources/d.png',
+    'Trees/sources/far/e.png',
     'Trees/sources/pics/a.png',
+    'Trees/sources/up.png',
   ]);
 });
 

@@ -37,7 +37,7 @@ export { cleanName, foldName, freeFileName, isSameName, nameWithEnding } from '.
 export { addChildNode, moveNode, moveNodes, nodesToFloats, setCollapsedByDepth } from './node-edits.ts';
 export { EditOverlay, type OverlayBase } from './overlay.ts';
 export { Passage } from './passage.ts';
-export { baseName, extOf, joinPath, parentOf, setOf } from './paths.ts';
+export { baseName, extOf, joinPath, parentOf, setOf, withoutStepsUp } from './paths.ts';
 export { pictureFolders } from './pictures.ts';
 export { mergeRuns, type Run } from './runs.ts';
 export { clearedFor, renamedIn } from './set-meta.ts';

@@ -1,9 +1,9 @@
 import { type Card, isInnerPath, newId, WORD_FIELDS } from '../formats/index.ts';
-import { decodeAddress, decodeText, isPictureName, mdImageRefs } from '../text/index.ts';
+import { decodeAddress, decodeText, isPictureName, mdImageRefs, picturePath } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
 import type { LibraryState } from './library-state.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
-import { baseName, joinPath, parentOf } from './paths.ts';
+import { baseName, joinPath, parentOf, pathFrom, withoutStepsUp } from './paths.ts';
 import { isThere, listWell, readSource } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
 import type { SourceKind } from './source-kinds.ts';
@@ -136,13 +136,24 @@ const WITH_PICTURES: SourceKind[] = ['md', 'inkbook', 'inkcanvas'];
 const NAMED = /(?<=!\[\[)[^[\]|\n]+(?=[|\]])/g;
 const PICTURE = /\bassets\/[^\s"'()<>{}\\]+/g;
 
+/** Copies a picture to another set unless something lies there already; false when there is none to copy. */
+async function copyPicture(
+  vault: LibraryState,
+  set: string,
+  picture: string,
+  target: string,
+  place = picture,
+): Promise<boolean> {
+  const copy = joinPath(target, place);
+  const bytes = await readAsset(vault, set, picture);
+  if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
+  return bytes !== null;
+}
+
 /** Copies to another set, under their names, the pictures that a text of this set shows. */
 export async function copyPictures(vault: LibraryState, set: string, text: string, target: string): Promise<void> {
-  for (const picture of new Set(text.match(PICTURE)?.flatMap((written) => [written, decodeAddress(written)]))) {
-    const copy = joinPath(target, picture);
-    const bytes = await readAsset(vault, set, picture);
-    if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
-  }
+  for (const picture of new Set(text.match(PICTURE)?.flatMap((written) => [written, decodeAddress(written)])))
+    await copyPicture(vault, set, picture, target);
 }
 
 /**
@@ -161,12 +172,14 @@ export async function copyPicturesOf(
     if (!bytes) continue;
     const text = decodeText(bytes);
     await copyPictures(vault, set, text, target);
-    for (const picture of file === path && kind === 'md' ? mdImageRefs(text) : []) {
-      const beside = await readAsset(vault, set, joinPath(parentOf(path), picture));
-      const named = beside ? null : await findPicture(vault, set, picture);
-      const found = named ? await readAsset(vault, set, named) : beside;
-      const copy = joinPath(target, folder, picture);
-      if (found && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, found);
+    for (const written of file === path && kind === 'md' ? mdImageRefs(text, picturePath) : []) {
+      const picture = withoutStepsUp(written);
+      if (picture.startsWith('assets/') && (await copyPicture(vault, set, picture, target))) continue;
+      const place = joinPath(folder, picture);
+      const beside = pathFrom(parentOf(path), written);
+      if (beside && (await copyPicture(vault, set, beside, target, place))) continue;
+      const named = await findPicture(vault, set, picture);
+      if (named) await copyPicture(vault, set, named, target, place);
     }
   }
 }

@@ -5,14 +5,19 @@ const PICTURE = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|ico)$/i;
 /** Whether `![[name]]` shows a picture; of anything else it is a link. */
 export const isPictureName = (name: string): boolean => PICTURE.test(name);
 
-/** An image's address as a path below the note's folder; null for anything else. */
-export function normalizeRel(address: string): string | null {
+/** An image's address as a path from the note's folder, which may lead out of it; null for anything else. */
+export function picturePath(address: string): string | null {
   const plain = address.trim().replace(/^</, '').replace(/>$/, '');
   if (plain === '' || /^(?:[a-z][a-z0-9+.-]*:|\/\/)/i.test(plain)) return null;
   const path = decodeAddress(plain.replace(/[?#].*$/s, '')).replaceAll('\\', '/');
   const parts = path.split('/').filter((part) => part !== '' && part !== '.');
-  if (path.startsWith('/') || parts.includes('..')) return null;
-  return isPictureName(parts.at(-1) ?? '') ? parts.join('/') : null;
+  return !path.startsWith('/') && isPictureName(parts.at(-1) ?? '') ? parts.join('/') : null;
+}
+
+/** The same, but only below the note's folder. */
+export function normalizeRel(address: string): string | null {
+  const path = picturePath(address);
+  return path?.split('/').includes('..') ? null : path;
 }
 
 const forms = [
@@ -22,10 +27,10 @@ const forms = [
   /<img\b[^<>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>"']+))/gi,
 ];
 
-/** The images in its own folder that a markdown text shows. */
-export function mdImageRefs(text: string): Set<string> {
+/** The images that a markdown text shows: those in its own folder, or all to which `pathOf` gives a path. */
+export function mdImageRefs(text: string, pathOf = normalizeRel): Set<string> {
   const addresses = forms.flatMap((form) =>
     [...text.matchAll(form)].map((found) => found.slice(1).find(Boolean) ?? ''),
   );
-  return new Set(addresses.map(normalizeRel).filter((path) => path !== null));
+  return new Set(addresses.map(pathOf).filter((path) => path !== null));
 }

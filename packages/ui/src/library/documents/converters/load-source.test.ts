@@ -72,6 +72,8 @@ it('finds the pictures that lie beside a note or in its set, however their names
     ['![](..\\near.png)', 'sources/near.png'],
     // Left behind where the note was before.
     ['![](Bilder/old.png)', 'sources/2013/Bilder/old.png'],
+    // Came along from another set.
+    ['![](../../far/moved.png)', 'sources/2014/far/moved.png'],
     ['![[own.png]]', 'assets/own.png'],
     ['![[NEAR.png|Near]]', 'sources/near.png'],
   ];

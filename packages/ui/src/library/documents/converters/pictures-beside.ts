@@ -1,5 +1,5 @@
 import { isInnerPath } from '@lumivane/core/formats';
-import { isSameName, joinPath, parentOf, pictureFolders } from '@lumivane/core/library';
+import { isSameName, joinPath, parentOf, pictureFolders, withoutStepsUp } from '@lumivane/core/library';
 import { decodeAddress, nameInAddress } from '@lumivane/core/text';
 import { useAppStore } from '../../../frame/app/index.ts';
 
@@ -37,11 +37,12 @@ export async function findPictures(root: ParentNode, { set, path }: { set: strin
     }
     return place.join('/');
   }
-  /** Also where the text has been put into another folder without its pictures. */
+  /** Also where the text has been put into another folder without its pictures, or into another set with them. */
   async function findNamed(written: string): Promise<string | undefined> {
-    if (!isInnerPath(written)) return undefined;
+    const picture = withoutStepsUp(written);
+    if (!isInnerPath(picture)) return undefined;
     for (const folder of pictureFolders(vault!, set, parentOf(path))) {
-      const place = await find(folder, written);
+      const place = await find(folder, picture);
       if (place) return place;
     }
   }
