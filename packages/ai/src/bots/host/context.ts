@@ -43,6 +43,7 @@ export async function chatContext(library: VaultState, chatId: string): Promise<
       hooks: { beforeToolCall: async () => undefined, afterToolCall: async () => undefined },
       stream: ports.models.streamFn,
       guard: <Tools>(tools: Tools) => tools,
+      watch() {},
       report() {},
     },
   };

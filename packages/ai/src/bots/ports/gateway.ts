@@ -1,4 +1,4 @@
-import type { AgentOptions, AgentTool, StreamFn } from '@earendil-works/pi-agent-core';
+import type { AgentOptions, AgentTool, AgentEvent as LoopEvent, StreamFn } from '@earendil-works/pi-agent-core';
 import type {
   BotCard,
   BotChatCard,
@@ -58,6 +58,8 @@ export interface ToolsetContext {
     /** Gives every call an id of its own. */
     stream: StreamFn;
     guard(tools: AgentTool[]): AgentTool[];
+    /** Ends the run when its subagents only repeat themselves. */
+    watch(event: LoopEvent): void;
     /** Shows the progress of the subagent that the call `parent` started. */
     report(parent: string, event: SubEvent | SubText): void;
   };

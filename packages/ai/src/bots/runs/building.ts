@@ -170,6 +170,7 @@ export function createBuilder({ options, records, say }: RunState, save: (contex
     });
 
     const reportSub = onSubEvent(context, show);
+    const repeats = watchRepeats(context, clock.now);
     context.toolset = await options.toolset({
       run: () => context.run,
       bot,
@@ -181,6 +182,10 @@ export function createBuilder({ options, records, say }: RunState, save: (contex
       subagent: {
         hooks: wrapper.hooks(true),
         guard: (tools) => wrapper.guard(tools, true),
+        watch(event) {
+          repeats(event);
+          if (context.stop === 'loop') context.abort();
+        },
         stream,
         report(parent, event) {
           if (event.t === 'usage') spend(context, event.usage);
@@ -234,7 +239,7 @@ export function createBuilder({ options, records, say }: RunState, save: (contex
         },
       },
     );
-    const [progress, repeats] = [onAgentEvent(context, show), watchRepeats(context, clock.now)];
+    const progress = onAgentEvent(context, show);
     context.loop.agent.subscribe((event) => {
       if (!isCurrent(context)) return;
       context.active();

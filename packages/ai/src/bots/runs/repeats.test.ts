@@ -1,20 +1,62 @@
 import { expect, it } from 'vitest';
-import { createRepeats } from './repeats.ts';
+import type { PermAction } from '../../guard/index.ts';
+import type { RunContext } from './context.ts';
+import { watchRepeats } from './repeats.ts';
 
 const SECOND = 1000;
 
-it.each([
-  ['the same call', ['a'], SECOND, 6],
-  ['two calls in turn', ['a', 'b'], SECOND, 60],
-  ['two calls in turn, with a wait between them', ['sleep', 'look'], 20 * SECOND, undefined],
-  ['many different calls', [...'abcdefghi'], SECOND, undefined],
-])('tells when a run only repeats itself: %s', (_, calls, pause, expected) => {
+interface Call {
+  tool?: string;
+  args?: object;
+  action?: object;
+  text?: string;
+  image?: string;
+  isError?: boolean;
+  took?: number;
+}
+
+/** Which of up to 300 calls ends the run. */
+function stoppedAt(callOf: (n: number) => Call): number | undefined {
+  const context = { facts: new Map<string, PermAction>(), run: { fence: 0 }, fence: 0 } as unknown as RunContext;
   let now = 0;
-  const repeats = createRepeats(() => now);
-  let stopped: number | undefined;
-  for (let n = 0; n < 200 && stopped === undefined; n++) {
-    now += pause;
-    if (repeats(calls[n % calls.length]!)) stopped = n + 1;
+  const watch = watchRepeats(context, () => now);
+  for (let n = 0; n < 300; n++) {
+    const { tool = 'list_dir', args = {}, action, text = '', image, isError = false, took = 0 } = callOf(n);
+    const [toolCallId, toolName] = [`c${n}`, tool];
+    now += 3 * SECOND;
+    watch({ type: 'tool_execution_start', toolCallId, toolName, args });
+    if (action) context.facts.set(toolCallId, { tool, ...action } as PermAction);
+    now += took * SECOND;
+    const content = [{ type: 'text', text }, ...(image ? [{ type: 'image', data: image }] : [])];
+    watch({ type: 'tool_execution_end', toolCallId, toolName, isError, result: { content } });
+    if (context.stop) return n + 1;
   }
-  expect(stopped).toBe(expected);
+  return undefined;
+}
+
+const look = { effect: 'read_local', target: { path: '/work' } };
+const deed = { effect: 'write_workspace' };
+const command = (line: string) => ({
+  tool: 'bash',
+  args: { command: line },
+  action: { effect: 'exec_unsandboxed', target: { command: line } },
 });
+
+it.each<[string, (n: number) => Call, number | undefined]>([
+  ['the same place by other names', (n) => ({ args: { path: './'.repeat(n) }, action: look, text: 'a.md' }), 6],
+  ['the same answer to other questions', (n) => ({ args: { offset: n }, action: look, text: 'a.md' }), 101],
+  ['the same listing by other commands', (n) => ({ ...command(`ls -w ${n}`), text: 'a.md' }), 101],
+  ['the same few calls in turn', (n) => ({ args: { path: n % 9 }, action: deed, text: 'Written' }), 109],
+  ['calls that all fail', (n) => ({ args: { n }, action: deed, text: `${n} is missing`, isError: true }), 101],
+  ['pages of a list', (n) => ({ args: { page: n }, action: look, text: `${n}` }), undefined],
+  ['pictures of a page that moves', (n) => ({ action: look, text: '800 × 600', image: `${n}` }), undefined],
+  ['many writes', (n) => ({ args: { n }, action: deed, text: 'Written' }), undefined],
+  ['searches in vain between writes', (n) => ({ args: { n }, action: n % 50 ? look : deed, text: 'None' }), undefined],
+  ['a command that waits', () => ({ ...command('sleep 30; ls'), took: 30 }), undefined],
+  [
+    'looks with a wait between them',
+    (n) => (n % 2 ? { action: look } : { ...command('sleep 30'), took: 30 }),
+    undefined,
+  ],
+  ['a command that still runs, asked about in a hurry', () => ({ tool: 'bash_output', text: 'runs' }), 101],
+])('ends a run that only repeats itself: %s', (_, callOf, expected) => expect(stoppedAt(callOf)).toBe(expected));

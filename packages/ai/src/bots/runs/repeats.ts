@@ -1,39 +1,74 @@
 import type { AgentEvent as LoopEvent } from '@earendil-works/pi-agent-core';
-import { textOf } from '../../messages/index.ts';
+import { keyOfCall, type PermAction, type PermEffect, readOnlyCommand } from '../../guard/index.ts';
 import { isEnding, type RunContext } from './context.ts';
 
 /** How often the same call may have the same result, one time after the other. */
 const IN_A_ROW = 6;
-/** So many calls, all among the same few and with the results of before, lead nowhere. */
-const IN_TURN = 60;
-const FEW = 4;
-/** Whoever waits for something between its looks takes longer. */
-const HURRY = 10 * 60_000;
+/** So many calls lead nowhere when none of them does or tells anything that the others hadn't. */
+const IN_VAIN = 100;
+/** Whoever waits for something between its looks needs longer for each call. */
+const HURRY = 10_000;
 
-/** Takes each call with its result, and tells when a run only repeats itself. */
-export function createRepeats(now: () => number): (call: string) => boolean {
-  const latest: { call: string; at: number }[] = [];
-  return (call) => {
-    latest.push({ call, at: now() });
-    if (latest.length > IN_TURN) latest.shift();
-    if (latest.length >= IN_A_ROW && latest.slice(-IN_A_ROW).every((one) => one.call === call)) return true;
+/** Its own notes lead a run nowhere, either. */
+const LOOKS: ReadonlySet<PermEffect> = new Set<PermEffect>([
+  ...(['read_local', 'read_external', 'browser_view', 'browser_open', 'desktop_view', 'mcp_read', 'internal'] as const),
+]);
+/** Asks about a command that still runs. */
+const POLL = 'bash_output';
+
+interface Ended {
+  /** Equal for calls that do the same with the same result, however they are written. */
+  call: string;
+  /** Equal for calls that leave the run with the same. */
+  gain: string;
+  /** How long it took, in ms. */
+  took: number;
+}
+
+/** Takes each call that has ended, and tells when a run only repeats itself. */
+export function createRepeats(): (ended: Ended) => boolean {
+  const latest: (Ended & { isNew: boolean })[] = [];
+  const hurriesThrough = (count: number, isIdle: (one: (typeof latest)[number]) => boolean) => {
+    const last = latest.slice(-count);
+    const took = last.reduce((sum, one) => sum + one.took, 0);
+    return last.length === count && last.every(isIdle) && took < count * HURRY;
+  };
+  return (ended) => {
+    latest.push({ ...ended, isNew: latest.every(({ gain }) => gain !== ended.gain) });
+    if (latest.length > IN_VAIN) latest.shift();
     return (
-      latest.length === IN_TURN &&
-      latest.at(-1)!.at - latest[0]!.at < HURRY &&
-      new Set(latest.map((one) => one.call)).size <= FEW
+      hurriesThrough(IN_A_ROW, ({ call }) => call === ended.call) || hurriesThrough(IN_VAIN, ({ isNew }) => !isNew)
     );
   };
 }
 
-/** Ends the run when the same calls bring the same results again and again. */
+/** Whether a call only tells something, so that what it was asked doesn't matter beside the answer. */
+const onlyTells = ({ tool, effect, target }: PermAction) =>
+  LOOKS.has(effect) || tool === POLL || (target?.command !== undefined && readOnlyCommand(target.command));
+
+/** Ends the run when its calls bring nothing but the same again and again. */
 export function watchRepeats(context: RunContext, now: () => number): (event: LoopEvent) => void {
-  const args = new Map<string, unknown>();
-  const isRepeating = createRepeats(now);
+  const begun = new Map<string, { args: object; at: number }>();
+  const isRepeating = createRepeats();
+  let lastEnd = now();
   return (event) => {
-    if (event.type === 'tool_execution_start') args.set(event.toolCallId, event.args);
+    if (event.type === 'tool_execution_start') begun.set(event.toolCallId, { args: event.args, at: now() });
     if (event.type !== 'tool_execution_end') return;
-    const call = JSON.stringify([event.toolName, args.get(event.toolCallId), textOf(event.result ?? {})]);
-    args.delete(event.toolCallId);
-    if (isRepeating(call) && !isEnding(context)) context.stop = 'loop';
+    const { toolCallId: id, toolName: tool, isError, result } = event;
+    const { args, at } = begun.get(id)!;
+    begun.delete(id);
+    const action = context.facts.get(id);
+    // The target names the same place in one way only.
+    const meant = { ...args, ...action?.target };
+    const answer = keyOfCall(tool, result?.content);
+    const call = keyOfCall(tool, [meant, answer]);
+    const told = action && onlyTells(action) ? answer : call;
+    const ended = {
+      call: tool === POLL ? id : call,
+      gain: isError ? tool : told,
+      took: now() - (tool === POLL ? lastEnd : at),
+    };
+    lastEnd = now();
+    if (isRepeating(ended) && !isEnding(context)) context.stop = 'loop';
   };
 }

@@ -9,18 +9,13 @@ import type { BotPorts } from '../ports/index.ts';
 import { createBotRuns } from '../runs/index.ts';
 import { subagentTool } from './subagents.ts';
 
-it('lets a subagent do what the bot may do, but not ask its owner', async () => {
+/** Has a bot start a subagent; `callsOf` gives what a model does after a text. */
+async function play(callsOf: (last: string) => [tool: string, args: object][] | undefined) {
   const heard: string[] = [];
   const stream: StreamFn = (_model, { messages }) => {
     const last = textOf(messages.at(-1) as Message);
     heard.push(last);
-    const calls = {
-      'Look into it': [['task', { title: 'Look', prompt: 'Dig' }]],
-      Dig: [
-        ['act', { n: 1 }],
-        ['act', { n: 2 }],
-      ],
-    }[last] as [string, object][] | undefined;
+    const calls = last === 'Look into it' ? ([['task', { title: 'Look', prompt: 'Dig' }]] as const) : callsOf(last);
     const content = calls?.map(([name, args], index) => ({ type: 'toolCall', id: `c${index}`, name, arguments: args }));
     const message = {
       role: 'assistant',
@@ -93,7 +88,19 @@ it('lets a subagent do what the bot may do, but not ask its owner', async () => 
     propose: async () => ({ text: '' }),
   });
   const { done } = await runs.start({ bot, config, chatId: 'c', trigger: 'owner', text: 'Look into it' });
-  expect(await done).toMatchObject({ status: 'done' });
+  return { end: await done, acted, heard, lines };
+}
+
+it('lets a subagent do what the bot may do, but not ask its owner', async () => {
+  const { end, acted, heard, lines } = await play((last) =>
+    last === 'Dig'
+      ? [
+          ['act', { n: 1 }],
+          ['act', { n: 2 }],
+        ]
+      : undefined,
+  );
+  expect(end).toMatchObject({ status: 'done' });
   expect(acted).toEqual([{ n: 1 }]);
   expect(heard).toEqual([
     'Look into it',
@@ -106,4 +113,11 @@ it('lets a subagent do what the bot may do, but not ask its owner', async () => 
   expect(texts).toEqual([`Heard: ${heard[2]}`]);
   const progress = lines.flatMap((line) => (line.t === 'sub' && line.ev.t === 'tool' ? [line.ev.status] : []));
   expect(progress.toSorted()).toEqual(['blocked', 'ok', 'run', 'run']);
+});
+
+it('ends the run when its subagent only repeats itself', async () => {
+  const { end, acted, lines } = await play(() => [['act', { n: 1 }]]);
+  expect(end).toMatchObject({ status: 'failed' });
+  expect(acted).toHaveLength(6);
+  expect(lines).toContainEqual(expect.objectContaining({ text: '在重复同一个操作，已停止' }));
 });

@@ -71,36 +71,32 @@ export function subagentTool(
       subagent.report(parent, { t: 'state', running: true, kind: def.name });
       const model = await models.resolve(run().model);
       if (!model) throw new Error(mt('模型用不了了', 'The model is no longer available'));
-      const {
-        text: report,
-        error,
-        stopped,
-      } = await (
-        await createSubagent(
-          {
-            sessionId: session,
-            agents,
-            stream: subagent.stream,
-            ...subagent.hooks,
-            errorEvent: (raw) => aiErrorEvent(raw, bot.name),
-            isSubscription: models.isSubscription,
-            log: (...parts) => log('bot-subagent', run().id, ...parts),
-            model: async () => ({ model, thinkingLevel: models.effort(model, config.effort) }),
-            systemPrompt,
-            tools: async (_label, request) => subagent.guard(subagentTools(tools(), request, windows)),
-            worktree: async () => null,
+      const agent = await createSubagent(
+        {
+          sessionId: session,
+          agents,
+          stream: subagent.stream,
+          ...subagent.hooks,
+          errorEvent: (raw) => aiErrorEvent(raw, bot.name),
+          isSubscription: models.isSubscription,
+          log: (...parts) => log('bot-subagent', run().id, ...parts),
+          model: async () => ({ model, thinkingLevel: models.effort(model, config.effort) }),
+          systemPrompt,
+          tools: async (_label, request) => subagent.guard(subagentTools(tools(), request, windows)),
+          worktree: async () => null,
+        },
+        {
+          id: newSubId(),
+          label: title,
+          def,
+          emit(event) {
+            const progress = shown(event);
+            if (progress) subagent.report(parent, progress);
           },
-          {
-            id: newSubId(),
-            label: title,
-            def,
-            emit(event) {
-              const progress = shown(event);
-              if (progress) subagent.report(parent, progress);
-            },
-          },
-        )
-      ).run(prompt, signal ?? context.signal);
+        },
+      );
+      agent.loop.agent.subscribe(subagent.watch);
+      const { text: report, error, stopped } = await agent.run(prompt, signal ?? context.signal);
       subagent.report(parent, { t: 'state', running: false, kind: def.name });
       if (stopped) throw new Error(mt('子 agent 被叫停了，没有做完', 'The subagent was stopped before it finished'));
       if (error) throw new Error(`${mt('子 agent 出错了：', 'The subagent failed: ')}${error}`);
