@@ -12,7 +12,15 @@ function required(value: string | undefined, zh: string, en: string): string {
   return value;
 }
 
-function addCard(_: string[], { set, map, parent, title, excerpt, note, color, tags }: Options): Call {
+/** For what is said by options alone. A word that was ignored would seem to have done something. */
+const wordless =
+  (callOf: (options: Options) => Call) =>
+  ([word]: string[], options: Options): Call => {
+    if (word !== undefined) throw usageError(t(`多余的参数：${word}`, `Unexpected argument: ${word}`));
+    return callOf(options);
+  };
+
+function addCard({ set, map, parent, title, excerpt, note, color, tags }: Options): Call {
   if (!title && !excerpt && !note)
     throw new CliError(
       t('至少给 --title、--excerpt 或 --note 之一', 'Give at least one of --title, --excerpt or --note'),
@@ -39,8 +47,8 @@ async function anyTool([tool, json = '{}']: string[]): Promise<Call> {
 }
 
 const SUBCOMMANDS: Record<string, (words: string[], options: Options) => Call | Promise<Call>> = {
-  state: () => ['app_state', {}],
-  sets: () => ['app_state', {}],
+  state: wordless(() => ['app_state', {}]),
+  sets: wordless(() => ['app_state', {}]),
   search: (words, { set, limit, mode }) => [
     'app_search_notes',
     { query: required(words.join(' '), '查询', 'query'), set, limit: parsePosInt(limit, 'limit'), mode },
@@ -58,10 +66,10 @@ const SUBCOMMANDS: Record<string, (words: string[], options: Options) => Call | 
     required(paths[0], '文件', 'file');
     return ['app_import_source', { set, paths, folder }];
   },
-  'add-card': addCard,
-  outline: (_, { set, map }) => ['app_map_outline', { set, map }],
-  undo: () => ['app_undo', {}],
-  redo: () => ['app_redo', {}],
+  'add-card': wordless(addCard),
+  outline: wordless(({ set, map }) => ['app_map_outline', { set, map }]),
+  undo: wordless(() => ['app_undo', {}]),
+  redo: wordless(() => ['app_redo', {}]),
   call: anyTool,
 };
 
