@@ -44,6 +44,15 @@ it('saves after a pause, and a whole visit to the field is one step to undo', as
   expect(note()).toBe('The fox runs');
 });
 
+it('saves each second also while nobody pauses, so that a kill takes no more than that', async () => {
+  const words = 'The fox runs far';
+  for (let end = 12; end < words.length; end++) {
+    draft.type(words.slice(0, end + 1));
+    await vi.advanceTimersByTimeAsync(250);
+  }
+  expect(note()).toBe(words);
+});
+
 it('outlives the page of a phone whose line was down when it was written', async () => {
   const files = vault.fs;
   const down = () => new Promise<never>(() => {});

@@ -10,7 +10,7 @@ import { textName } from './text-name.ts';
 
 const PAUSE = 700;
 /** Who never pauses is saved all the same. */
-const MOST_UNSAVED = 4000;
+const MOST_UNSAVED = 1000;
 
 /** Which of the card's texts is the one that was `text` in `seen`; null for a part that is gone. */
 function textNow(seen: Card, text: CardText, card: Card): CardText | null {

@@ -8,7 +8,7 @@ import { saveNoteVersion } from './versions.ts';
 
 const PAUSE = 500;
 /** Who never pauses is saved all the same. */
-const MOST_UNSAVED = 3000;
+const MOST_UNSAVED = 1000;
 /** A version at every save would soon push out the useful ones. */
 const VERSION_INTERVAL = 5 * 60_000;
 const MOST_ATTEMPTS = 8;
