@@ -1,10 +1,10 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { openWindow } from '@lumivane/runtime';
 import { expect, it } from 'vitest';
 import { inPage, loaded, startSmallApplication } from '../harness/runtime.ts';
 
-it('copies what was typed before a page hung, under a number of its own', { timeout: 60_000 }, async () => {
+it('copies what was typed before a page hung, under a number of its own, and what is typed on a full disk', { timeout: 60_000 }, async () => {
   const { folder } = await startSmallApplication('');
   const window = openWindow({ address: '/index.html' });
   await loaded(window);
@@ -17,4 +17,11 @@ it('copies what was typed before a page hung, under a number of its own', { time
   const late = await inPage<string>(window, `localStorage['kq:storage']`);
   await expect.poll(() => copy().entries.typed, { timeout: 10_000 }).toBe('words');
   expect(copy().number).toBeGreaterThan(Number(late.split(' ')[1]));
+
+  // As on a full disk, which takes only what has its room already.
+  mkdirSync(join(folder, 'page-storage.json.partial'));
+  await inPage(window, `localStorage.typed = 'more words'; 0`);
+  const spare = () => readFileSync(join(folder, 'page-storage.json.spare'), 'utf8');
+  await expect.poll(spare, { timeout: 10_000 }).toContain('"more words"');
+  expect(copy().entries.typed).toBe('words');
 });

@@ -33,7 +33,11 @@ it('gives pages back what they stored right before everything was killed', { tim
   await killed.kill();
   // The browser has written down what came before, and no more.
   const { number, entries, mark } = JSON.parse(readFileSync(copy, 'utf8'));
-  writeFileSync(copy, JSON.stringify({ mark, number: number + 1, entries: { ...entries, kept: 'last words' } }));
+  const keep = (place: string, at: number, kept: string) =>
+    writeFileSync(place, JSON.stringify({ mark, number: number + at, entries: { ...entries, kept } }));
+  keep(copy, 1, 'words');
+  // The disk had no other room left.
+  keep(`${copy}.spare`, 2, 'last words');
   const next = start();
   await expect.poll(next.output, { timeout: 40_000 }).toContain('found last words');
   await next.kill();

@@ -8,6 +8,7 @@ export {
   onApp,
   quit,
   relaunch,
+  saveOver,
   setAppName,
   setFolder,
   setLoginItem,

@@ -1,8 +1,8 @@
-import { open, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { THIS_COMPUTER } from '@lumivane/core/conversations';
 import { parseJson } from '@lumivane/core/formats';
-import { getFolder } from '@lumivane/runtime';
+import { getFolder, saveOver } from '@lumivane/runtime';
 import { inOrder } from '../save/index.ts';
 
 /** So many messages are remembered beyond the run. */
@@ -13,14 +13,6 @@ const SPARE = 16 * 1024;
 
 const isPlace = (entry: unknown): entry is [id: string, device: string] =>
   Array.isArray(entry) && entry.length === 2 && entry.every((text) => typeof text === 'string');
-
-/** A full disk still has room for what takes the place of something else. */
-async function saveOver(path: string, text: string): Promise<void> {
-  await using file = await open(path, 'r+');
-  const { size } = await file.stat();
-  const bytes = Buffer.from(text + ' '.repeat(Math.max(0, size - Buffer.byteLength(text))));
-  if (bytes.length === size) await file.write(bytes, 0, size, 0);
-}
 
 /** Remembers into which device's message box each message went that nobody has said, so that only one has it. */
 export function createBoxes() {

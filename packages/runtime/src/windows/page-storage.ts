@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { getFolder, savePrivately } from '../application/index.ts';
+import { getFolder, saveOver, savePrivately } from '../application/index.ts';
 import { isFull } from '../browser/index.ts';
 import type { Page } from './page.ts';
 
@@ -24,16 +24,45 @@ const CHANGE_PAUSE = 1000;
 /** Milliseconds for a page that may hang. */
 const PATIENCE = 1000;
 
-const place = () => join(getFolder('userData'), 'page-storage.json');
+/** So many bytes more the next copies can take while the disk is full. */
+const SPARE = 256 * 1024;
 
-async function readCopy(): Promise<Copy> {
+const place = () => join(getFolder('userData'), 'page-storage.json');
+/** Blank room for a copy that the disk has no other room for. */
+const sparePlace = () => `${place()}.spare`;
+
+async function readCopyIn(path: string): Promise<Copy[]> {
   try {
-    const { mark, number = 0, entries } = JSON.parse(await readFile(place(), 'utf8'));
-    if (typeof mark === 'string' && typeof entries === 'object') return { mark, number, entries };
+    const { mark, number = 0, entries } = JSON.parse(await readFile(path, 'utf8'));
+    if (typeof mark === 'string' && typeof entries === 'object') return [{ mark, number, entries }];
   } catch {
     // Without a copy the storage counts as whole.
   }
-  return { mark: randomUUID(), number: 0 };
+  return [];
+}
+
+async function readCopy(): Promise<Copy> {
+  const copies = [...(await readCopyIn(place())), ...(await readCopyIn(sparePlace()))];
+  return copies.sort((a, b) => b.number - a.number)[0] ?? { mark: randomUUID(), number: 0 };
+}
+
+/** The length of the longest copy for which there is blank room. */
+let spared = 0;
+
+async function save(copy: string): Promise<void> {
+  const length = Buffer.byteLength(copy);
+  try {
+    await savePrivately(place(), copy);
+  } catch (error) {
+    spared = 0;
+    if (!(await saveOver(sparePlace(), copy))) throw error;
+    return;
+  }
+  if (length <= spared) return;
+  await savePrivately(sparePlace(), ' '.repeat(length + SPARE)).then(
+    () => (spared = length + SPARE),
+    () => {},
+  );
 }
 
 let first: Promise<Copy> | undefined;
@@ -92,11 +121,11 @@ async function copyNow(page: Page, hasChanged: boolean): Promise<void> {
   // Without its mark the browser has lost what is there no longer, and the former copy is worth more.
   if (!(MARK in entries)) return;
   latest = { mark, number: Number(entries[MARK]!.split(' ')[1]), entries };
-  await savePrivately(place(), JSON.stringify(latest));
+  await save(JSON.stringify(latest));
   [seen, written] = [found, latest.mark];
 }
 
-/** Resolves in any case; on a full disk the former copy stays. */
+/** Resolves in any case; where the disk has no room at all the former copy stays. */
 export function copyStorage(page: Page, hasChanged = false): Promise<void> {
   turn = turn.then(() => copyNow(page, hasChanged)).catch(() => {});
   return turn;
