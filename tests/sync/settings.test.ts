@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { closedBy, createSandbox, startApplication } from '../harness/index.ts';
@@ -21,9 +23,25 @@ it('connects a server in the settings, and asks there when its folder has been e
   await page.getByText('No Dropbox app ID yet').waitFor();
 
   await page.getByLabel('Sync with').selectOption('WebDAV');
-  await page.getByLabel('Server address').fill(server.settings.url);
+  const asked = Promise.withResolvers<Socket>();
+  const silent = createServer(asked.resolve).listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  await page.getByLabel('Server address').fill(`http://127.0.0.1:${(silent.address() as AddressInfo).port}/`);
   await page.getByLabel('Account').fill(server.settings.user);
   await page.getByLabel('Password').fill('wrong');
+  await press('Test connection');
+  const socket = await asked.promise;
+  await page.getByRole('button', { name: 'Connecting' }).waitFor();
+  // As long as the focus has before it is led on from what is gone.
+  await page.waitForTimeout(300);
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  expect(await focused()).toBe('Test connection');
+  silent.close();
+  socket.destroy();
+  await page.locator('.sync-bad').waitFor();
+  expect(await focused()).toBe('Test connection');
+
+  await page.getByLabel('Server address').fill(server.settings.url);
   await press('Save and sync');
   await page.getByText('refused the account or password').waitFor();
   await page.getByLabel('Password').fill(server.settings.password);

@@ -64,10 +64,14 @@ function Field({ label, onText, ...input }: FieldProps) {
   );
 }
 
-/** One request at a time, and what came of it: the text that it resolves to, or its error. */
+/**
+ * One request at a time, and what came of it: the text that it resolves to, or its error. The buttons that send one are
+ * `aria-disabled` while it runs: a disabled one would lose the focus to its neighbour.
+ */
 function useAttempt() {
   const [state, setState] = useState<{ busy?: boolean; text?: string | undefined; failed?: boolean }>({});
   async function attempt(work: () => Promise<unknown>, success?: string): Promise<void> {
+    if (state.busy) return;
     setState({ busy: true });
     try {
       await work();
@@ -155,7 +159,8 @@ export function DavConnection({ sync, status }: ConnectionProps) {
         <button
           type="button"
           className="btn s"
-          disabled={busy || !isComplete}
+          disabled={!isComplete}
+          aria-disabled={busy}
           onClick={() => attempt(() => mustWork(sync.test(given)), tx('连得上'))}
         >
           {tx('测试连接')}
@@ -163,7 +168,8 @@ export function DavConnection({ sync, status }: ConnectionProps) {
         <button
           type="submit"
           className="btn p"
-          disabled={busy || !isComplete || (isInUse && Object.keys(edits).length === 0)}
+          disabled={!isComplete || (isInUse && Object.keys(edits).length === 0)}
+          aria-disabled={busy}
         >
           {busy ? tx('正在连接…') : tx('保存并同步')}
         </button>
@@ -244,7 +250,7 @@ export function CloudConnection({ id, sync, status }: ConnectionProps & { id: Cl
           <button
             type="button"
             className="btn s"
-            disabled={busy}
+            aria-disabled={busy}
             onClick={() => attempt(() => mustWork(sync.test({ provider: id })), tx('连得上'))}
           >
             {tx('测试连接')}
@@ -258,7 +264,8 @@ export function CloudConnection({ id, sync, status }: ConnectionProps & { id: Cl
         <button
           type="submit"
           className="btn p"
-          disabled={busy || cloud.connecting || (isSignedIn && isInUse && folder === status.folder)}
+          disabled={cloud.connecting || (isSignedIn && isInUse && folder === status.folder)}
+          aria-disabled={busy}
         >
           {isSignedIn ? tx('保存并同步') : tx('连接 {name}', { name })}
         </button>
