@@ -4,7 +4,9 @@ import { openWindow } from '@lumivane/runtime';
 import { expect, it } from 'vitest';
 import { inPage, loaded, startSmallApplication } from '../harness/runtime.ts';
 
-it('copies what was typed before a page hung, under a number of its own, and what is typed on a full disk', { timeout: 60_000 }, async () => {
+it('copies what was typed before a page hung, under a number of its own, and on a full disk', {
+  timeout: 60_000,
+}, async () => {
   const { folder } = await startSmallApplication('');
   const window = openWindow({ address: '/index.html' });
   await loaded(window);
