@@ -244,6 +244,7 @@ function map(tree: string): string {
 const mapFile = 'S/maps/m.map.json';
 const card = (id: string, note = '') => `---\nid: ${id}\nkind: topic\ntitle: ${id}\n---\n\n${note}\n`;
 const cardFile = (id: string) => `S/cards/${id}.md`;
+const linking = (id: string, to: string, v = 'A') => card(id).replace('title', `links: [{to: ${to}, v: ${v}}]\ntitle`);
 const idsIn = (text = '') => [...text.matchAll(/"card": ?"(\w+)"/g)].map(([, id]) => id);
 
 it.each<[string, Step[], places: string[], cards: string[], skipped: string[]]>([
@@ -304,6 +305,22 @@ it.each<[string, Step[], places: string[], cards: string[], skipped: string[]]>(
     ['root', 'old'],
     ['new', 'old', 'root'],
     [cardFile('new')],
+  ],
+  [
+    'all but the new cards to which somebody has made a link, and what those link to',
+    [
+      ['write', cardFile('new'), linking('new', 'far')],
+      ['write', cardFile('far'), card('far')],
+      ['write', cardFile('kind'), card('kind')],
+      ['write', cardFile('other'), linking('other', 'other2')],
+      ['write', cardFile('other2'), linking('other2', 'other')],
+      ['write', cardFile('root'), linking('root', 'other')],
+      ['write', mapFile, map('root old new other')],
+      ['user', 'T/cards/mine.md', linking('mine', 'S/new', 'S/kind')],
+    ],
+    ['root', 'old', 'new'],
+    ['far', 'kind', 'new', 'old', 'root'],
+    [cardFile('new'), cardFile('far'), cardFile('kind')],
   ],
 ])('takes back %s', async (_name, steps, places, cards, skipped) => {
   for (const id of ['root', 'old']) put(cardFile(id), card(id));
@@ -409,7 +426,8 @@ it('leaves a new card to a map that spells its collection as another disk does',
   const [own, other] = ['NFD', 'NFC'].map((form) => 'Café'.normalize(form)) as [string, string];
   put('T/maps/b.map.json', map('x').replace('"x"', `"${other}/a"`));
   await play([['write', `${own}/cards/a.md`, card('a')]]);
-  expect((await ledger().rewind(run, () => {})).skipped).toEqual([`${own}/cards/a.md`]);
+  const left = [`${own}/cards/a.md`];
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: [], skipped: left, used: left });
 });
 
 it('reads a map once for all the new cards that it takes back, however large it is', async () => {

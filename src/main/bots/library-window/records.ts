@@ -33,6 +33,10 @@ export function isUnedited(bytes: Uint8Array): boolean {
   return card !== null && (card.updated ?? card.created) === card.created;
 }
 
+/** The cards to which a card has links, and those that tell of what kind they are. */
+export const linksIn = (rel: string, bytes: Uint8Array): string[] =>
+  parseCard(Buffer.from(bytes).toString(), setOf(rel))?.links?.flatMap(({ to, v }) => [to, v]) ?? [];
+
 const mapIn = (rel: string, bytes: Uint8Array) => parseMapJson(Buffer.from(bytes).toString(), setOf(rel));
 
 const NAMED = /"card"\s*:\s*"([^"]+)"/g;

@@ -15,6 +15,7 @@ import {
   isSetFile,
   isShared,
   isUnedited,
+  linksIn,
   mergedRecord,
   withoutCards,
   withPlaces,
@@ -24,6 +25,8 @@ import { contentOf, fingerprint, isAt, isMissing, restore, statusOf } from './st
 export interface Rewound {
   restored: string[];
   skipped: string[];
+  /** Those of the skipped that nobody has changed, but that something else needs. */
+  used?: string[];
   /** Could not be written, and can be tried again. */
   failed?: string[];
 }
@@ -34,10 +37,12 @@ interface Undo {
   place(rel: string): string;
   /** The library paths that it has changed. */
   changed: string[];
-  /** The run's new cards in which somebody else has written since. They keep their places. */
+  /** The run's new cards in which somebody else has written since, or to which cards that stay have links. They keep their places. */
   kept: Set<string>;
-  /** Those that stand as the run left them. */
+  /** The others, which stand as the run left them. */
   going: Set<string>;
+  /** Library paths of what stays only because something else needs it. */
+  used: Set<string>;
   /** Those of them that stay all the same, as the centre of a map that stays. */
   centres: Set<string>;
   /** The cards on all maps, once those are as the undo leaves them. */
@@ -78,23 +83,58 @@ async function putBack(undo: Undo, { rel, before, noted, from }: Entry): Promise
   else await patiently(() => rm(place(rel)));
 }
 
-/** Maps of other collections may show a card, too. A disk may spell their names in another way. */
-async function cardsShownIn(undo: Undo): Promise<ReadonlySet<string>> {
+/** What lies in this folder of any collection. A disk may spell their names in another way. */
+async function* inAllSets(undo: Undo, folder: 'cards' | 'maps'): AsyncGenerator<string> {
   const { ledger, place } = undo;
-  const shown = new Set<string>();
   for (const set of (await readdir(ledger.root)).map(fromDiskName)) {
-    const names = await readdir(place(`${set}/maps`)).catch((error) => {
+    const names = await readdir(place(`${set}/${folder}`)).catch((error) => {
       if (!isMissing(error)) undo.isUnsure = true;
       return [];
     });
-    for (const map of names.map((name) => `${set}/maps/${name}`).filter(isMap)) {
-      const bytes = await readFile(place(map)).catch(() => Buffer.alloc(0));
-      const { cards, isWhole } = cardsIn(map, bytes);
-      for (const card of cards) shown.add(foldName(card));
-      if (!isWhole) undo.isUnsure = true;
-    }
+    yield* names.map((name) => `${set}/${folder}/${name}`);
+  }
+}
+
+/** Maps of other collections may show a card, too. */
+async function cardsShownIn(undo: Undo): Promise<ReadonlySet<string>> {
+  const shown = new Set<string>();
+  for await (const map of inAllSets(undo, 'maps')) {
+    if (!isMap(map)) continue;
+    const bytes = await readFile(undo.place(map)).catch(() => Buffer.alloc(0));
+    const { cards, isWhole } = cardsIn(map, bytes);
+    for (const card of cards) shown.add(foldName(card));
+    if (!isWhole) undo.isUnsure = true;
   }
   return shown;
+}
+
+/** Keeps the new cards to which others have links, once those are as the undo leaves them. */
+async function keepLinked(undo: Undo): Promise<void> {
+  const { ledger, place, going, kept } = undo;
+  const entries = new Map(ledger.entries.filter(({ done }) => !done).map((entry) => [foldName(entry.rel), entry]));
+  const made = ledger.entries.flatMap(({ rel, from }) => (from === undefined && cardAt(rel)) || []);
+  const keys = new Map(made.filter((card) => going.has(card)).map((card) => [foldName(card), card]));
+  if (keys.size === 0) return;
+  const linked = new Map<string, string[]>();
+  for await (const rel of inAllSets(undo, 'cards')) {
+    const card = cardAt(rel);
+    if (!card) continue;
+    const entry = entries.get(foldName(rel));
+    const isRestored = entry && entry.before.k !== 'none' && (await untouched(undo, entry));
+    const bytes = await (isRestored ? contentOf(entry.before, ledger.copies) : readFile(place(rel))).catch(() => {
+      undo.isUnsure = true;
+    });
+    const targets = bytes ? linksIn(rel, bytes).flatMap((key) => keys.get(foldName(key)) ?? []) : [];
+    if (targets.length > 0) linked.set(keys.get(foldName(card)) ?? card, targets);
+  }
+  const follow = (card: string): void => {
+    for (const target of linked.get(card) ?? [])
+      if (going.delete(target)) {
+        kept.add(target);
+        follow(target);
+      }
+  };
+  for (const card of linked.keys()) if (!going.has(card)) follow(card);
 }
 
 async function citedByCards({ ledger, place }: Undo): Promise<ReadonlySet<string>> {
@@ -128,6 +168,7 @@ async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
   }
   const card = cardAt(rel);
   if (!card) return false;
+  if (kept.has(card)) return true;
   undo.shown ??= cardsShownIn(undo);
   return (await undo.shown).has(foldName(card));
 }
@@ -183,8 +224,11 @@ async function takeBack(undo: Undo, entry: Entry): Promise<boolean> {
   // As after an undo that was cut short.
   if (await isAt(before, place(rel), ledger.copies)) return true;
   if (before.k !== 'none' && isShared(rel) && entry.after) return takeOut(undo, entry);
-  const same = (await untouched(undo, entry)) || (await isOnlyUsed(undo, entry));
-  if (!same || (before.k === 'none' && (await isNeeded(undo, entry)))) return false;
+  if (!((await untouched(undo, entry)) || (await isOnlyUsed(undo, entry)))) return false;
+  if (before.k === 'none' && (await isNeeded(undo, entry))) {
+    undo.used.add(rel);
+    return false;
+  }
   await putBack(undo, entry);
   changed.push(rel);
   return true;
@@ -221,14 +265,16 @@ function turnOf({ rel, before }: Entry): number {
 export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rewound & { changed: string[] }> {
   const { root, entries } = ledger;
   const place = (rel: string) => placeIn(root, rel);
-  const [kept, going, centres] = [new Set<string>(), new Set<string>(), new Set<string>()];
-  const undo: Undo = { ledger, writing, place, changed: [], kept, going, centres };
+  const [kept, going] = [new Set<string>(), new Set<string>()];
+  const [centres, used] = [new Set<string>(), new Set<string>()];
+  const undo: Undo = { ledger, writing, place, changed: [], kept, going, centres, used };
   const { changed } = undo;
   const results = new Map<Entry, 'restored' | 'skipped' | 'failed'>();
   for (const entry of entries) {
     const card = !entry.done && entry.before.k === 'none' && cardAt(entry.rel);
     if (card && (await statusOf(place(entry.rel)))) ((await untouched(undo, entry)) ? going : kept).add(card);
   }
+  await keepLinked(undo);
 
   for (const entry of entries.toReversed().sort((one, other) => turnOf(one) - turnOf(other))) {
     if (entry.done || results.has(entry)) continue;
@@ -251,6 +297,13 @@ export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rew
   // Nobody has changed those: the map that needs them is listed.
   for (const entry of entries) if (centres.has(cardAt(entry.rel) ?? '')) results.delete(entry);
   const listed = (result: string) => entries.filter((entry) => results.get(entry) === result).map(({ rel }) => rel);
-  const failed = listed('failed');
-  return { restored: listed('restored'), skipped: listed('skipped'), ...(failed.length > 0 && { failed }), changed };
+  const [skipped, failed] = [listed('skipped'), listed('failed')];
+  const unchanged = skipped.filter((rel) => used.has(rel));
+  return {
+    restored: listed('restored'),
+    skipped,
+    ...(unchanged.length > 0 && { used: unchanged }),
+    ...(failed.length > 0 && { failed }),
+    changed,
+  };
 }

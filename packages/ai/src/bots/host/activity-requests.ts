@@ -34,7 +34,7 @@ export const activityRequests: Handlers = {
     if (isActiveRun(status) || status === 'paused')
       throw new HostError('invalid', tx('这次运行还没结束，先停下它再撤回'));
     if (!host.ports.library) throw new HostError('offline', tx('这台电脑上没有书库工具'));
-    const { restored, skipped, failed = [] } = await host.ports.library.rewind(runId);
+    const { restored, skipped, used = [], failed = [] } = await host.ports.library.rewind(runId);
     await writeAudit(library, {
       by: device,
       k: 'rewind',
@@ -43,6 +43,7 @@ export const activityRequests: Handlers = {
       restored: restored.length,
       skipped: skipped.length,
       ...(skipped.length > 0 && { skippedItems: skipped.slice(0, 50) }),
+      ...(used.length > 0 && { usedItems: used.slice(0, 50) }),
       ...(failed.length > 0 && { failed: failed.length }),
     });
     return { restored, skipped, ...(failed.length > 0 && { failed }) };

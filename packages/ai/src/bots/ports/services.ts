@@ -42,8 +42,11 @@ export interface LibraryPort {
     args: Record<string, unknown>,
     options: { runId: RunId; session: string; hasReadCards?: boolean; signal?: AbortSignal },
   ): Promise<LibraryResult>;
-  /** Takes back what the run wrote, but nothing that somebody has changed since. What it skipped can be tried again. */
-  rewind(run: RunId): Promise<{ restored: string[]; skipped: string[]; failed?: string[] }>;
+  /**
+   * Takes back what the run wrote, but nothing that somebody has changed since. What it skipped can be tried again; of that,
+   * `used` is unchanged, but still needed.
+   */
+  rewind(run: RunId): Promise<{ restored: string[]; skipped: string[]; used?: string[]; failed?: string[] }>;
   /** The text that a file held before the run, while that can still be taken back; null when there was none. */
   former(run: RunId, path: string): Promise<string | null>;
 }

@@ -58,9 +58,9 @@ export default {
   没有做: 'Not done',
   撤回书库改动: 'Undo library changes',
   这次运行没有改过书库: 'This run has not changed the library',
-  '撤回了 {n} 处改动，{m} 处之后被改过，没有动':
-    'Undid {n} {n|change|changes}; {m} had been changed since and were left alone',
+  '撤回了 {n} 处改动，{m} 处没有动': 'Undid {n} {n|change|changes}; {m} {m|was|were} left alone',
   '之后被改过，没有撤回': 'Changed since, not undone',
+  '别处还要用，没有撤回': 'Still needed elsewhere, not undone',
   原来的文字: 'Former text',
   没有更早的文字: 'There was no text before',
   '这份记录在别处被改过，从 {file} 起不能全信':

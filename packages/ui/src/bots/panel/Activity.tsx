@@ -12,7 +12,7 @@ import { activityLabel, callFate, callTarget, draftSubject, groupActivity, libra
 const PAGE = 100;
 
 /** What an undo has left to the user, with what stood there before the bot's change. */
-function Skipped({ runId, path }: { runId: string; path: string }) {
+function Skipped({ runId, path, isUsed }: { runId: string; path: string; isUsed: boolean }) {
   const vault = useAppStore((app) => app.vault);
   const [former, setFormer] = useState<string>();
   async function show(): Promise<void> {
@@ -24,8 +24,9 @@ function Skipped({ runId, path }: { runId: string; path: string }) {
   }
   return (
     <li>
-      <X size={13} aria-hidden /> {libraryPathLabel(vault, path)} <small>{tx('之后被改过，没有撤回')}</small>{' '}
-      {!path.endsWith('.json') && (
+      <X size={13} aria-hidden /> {libraryPathLabel(vault, path)}{' '}
+      <small>{isUsed ? tx('别处还要用，没有撤回') : tx('之后被改过，没有撤回')}</small>{' '}
+      {!isUsed && !path.endsWith('.json') && (
         <button
           type="button"
           className="chat-link"
@@ -40,15 +41,18 @@ function Skipped({ runId, path }: { runId: string; path: string }) {
   );
 }
 
+const pathsIn = (value: unknown): string[] => (Array.isArray(value) ? value : []);
+
 function RewindRows({ event }: { event: AuditEvent }) {
-  const skipped = Array.isArray(event.skippedItems) ? (event.skippedItems as string[]) : [];
+  const skipped = pathsIn(event.skippedItems);
+  const used = pathsIn(event.usedItems);
   return (
     <>
       <li>
         <Undo2 size={13} aria-hidden /> {activityLabel(event)} <small>{dayAndTime(event.at)}</small>
       </li>
       {skipped.map((path) => (
-        <Skipped key={path} runId={event.runId!} path={path} />
+        <Skipped key={path} runId={event.runId!} path={path} isUsed={used.includes(path)} />
       ))}
     </>
   );
@@ -106,7 +110,7 @@ export function ActivityList({ botId }: { botId: string }) {
     const isNothing = restored.length + skipped.length + failed.length === 0;
     const done = isNothing
       ? tx('这次运行没有改过书库')
-      : tx('撤回了 {n} 处改动，{m} 处之后被改过，没有动', { n: restored.length, m: skipped.length });
+      : tx('撤回了 {n} 处改动，{m} 处没有动', { n: restored.length, m: skipped.length });
     const again = tx('有 {n} 处没能写回去。看看磁盘是不是满了，再撤回一次', { n: failed.length });
     useAppStore.getState().showToast(failed.length > 0 ? again : done);
     void load();
