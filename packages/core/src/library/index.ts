@@ -12,6 +12,7 @@ export { type Companions, registerCompanions } from './card-moves.ts';
 export { alignParts, followPart, type PartVersions } from './card-parts.ts';
 export { citesNamesake, quoteOf, withMovedSources, withSourceOf } from './citations.ts';
 export type { FileCopy } from './copies.ts';
+export { MOVES_FILE } from './crossing.ts';
 export { HoldsSetsError, VaultError } from './errors.ts';
 export { readOutline } from './first-outline.ts';
 export { subjectOf } from './history.ts';

@@ -7,6 +7,7 @@ import { handle } from '../../channels/index.ts';
 import { recordWrites, requireFolder, tellChangesNow } from '../../library/index.ts';
 import { readImports } from './imports.ts';
 import { createUndoLedger, isRunId, type Run } from './ledger.ts';
+import { isJournal } from './records.ts';
 import { createLibraryWindow } from './window.ts';
 
 export interface Deps {
@@ -34,7 +35,7 @@ export function registerUiHost(deps: Deps) {
     if (!run || !library.isOurs(sender)) return null;
     const after = await ledger.before(run, paths, kind === 'rename');
     return () => {
-      for (const path of paths) run.touched.add(path);
+      for (const path of paths) if (!isJournal(path)) run.touched.add(path);
       return after();
     };
   });

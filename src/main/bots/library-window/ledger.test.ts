@@ -451,6 +451,17 @@ it.each([
   expect((await ledger().rewind(run, () => {})).skipped).toEqual(skipped);
 });
 
+it('tells nothing of how the library notes its moves', async () => {
+  put('S/sources/Old/a.md', 'a');
+  await play([
+    ['write', 'S/.moving.json', '[]'],
+    ['rename', 'S/sources/Old', 'S/sources/New'],
+    ['remove', 'S/.moving.json'],
+  ]);
+  expect(await ledger().rewind(run, () => {})).toEqual({ restored: ['S/sources/Old'], skipped: [] });
+  expect(content()).toEqual({ 'S/sources/Old/a.md': 'a' });
+});
+
 it('never moves one file over another for a rename that failed', async () => {
   put('a.md', 'a');
   put('b.md', 'b');

@@ -8,7 +8,7 @@ import {
   parseMapJson,
   SET_FILE,
 } from '@lumivane/core/formats';
-import { cardsShown, mergeMap3, setOf, walkMapNodes, withNodesOf } from '@lumivane/core/library';
+import { cardsShown, MOVES_FILE, mergeMap3, setOf, walkMapNodes, withNodesOf } from '@lumivane/core/library';
 import { mergeSyncedFile } from '@lumivane/core/sync';
 
 const CARD = /^([^/]+)\/cards\/([^/]+)\.md$/;
@@ -18,6 +18,8 @@ const MAP = /^[^/]+\/maps\/[^/]+\.map\.json$/;
 export const isDocument = (rel: string): boolean => /^[^/]+\/(?:sources|assets)\//.test(rel);
 export const isMap = (rel: string): boolean => MAP.test(rel);
 export const isSetFile = (rel: string): boolean => rel.endsWith(`/${SET_FILE}`);
+/** By which the library finishes moves that were cut off. It means nothing to people. */
+export const isJournal = (rel: string): boolean => rel.endsWith(`/${MOVES_FILE}`);
 /** Many cards share these files, so that changes of both sides must stay. */
 export const isShared = (rel: string): boolean => isMap(rel) || isSetFile(rel) || rel === LIB_FILE;
 

@@ -9,6 +9,7 @@ import {
   cardAt,
   cardsIn,
   isDocument,
+  isJournal,
   isMap,
   isOnlyArranged,
   isOnlyOpened,
@@ -296,7 +297,8 @@ export async function undoAll(ledger: OpenLedger, writing: Writing): Promise<Rew
   }
   // Nobody has changed those: the map that needs them is listed.
   for (const entry of entries) if (centres.has(cardAt(entry.rel) ?? '')) results.delete(entry);
-  const listed = (result: string) => entries.filter((entry) => results.get(entry) === result).map(({ rel }) => rel);
+  const listed = (result: string) =>
+    entries.filter((entry) => results.get(entry) === result && !isJournal(entry.rel)).map(({ rel }) => rel);
   const [skipped, failed] = [listed('skipped'), listed('failed')];
   const unchanged = skipped.filter((rel) => used.has(rel));
   return {
