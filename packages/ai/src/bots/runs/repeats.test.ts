@@ -41,6 +41,7 @@ const command = (line: string) => ({
   args: { command: line },
   action: { effect: 'exec_unsandboxed', target: { command: line } },
 });
+const poll = { tool: 'bash_output', action: { effect: 'exec_net' }, text: 'runs' };
 
 it.each<[string, (n: number) => Call, number | undefined]>([
   ['the same place by other names', (n) => ({ args: { path: './'.repeat(n) }, action: look, text: 'a.md' }), 6],
@@ -52,11 +53,13 @@ it.each<[string, (n: number) => Call, number | undefined]>([
   ['pictures of a page that moves', (n) => ({ action: look, text: '800 × 600', image: `${n}` }), undefined],
   ['many writes', (n) => ({ args: { n }, action: deed, text: 'Written' }), undefined],
   ['searches in vain between writes', (n) => ({ args: { n }, action: n % 50 ? look : deed, text: 'None' }), undefined],
+  ['a site that never answers', () => ({ action: { effect: 'read_external' }, isError: true, took: 30 }), 6],
   ['a command that waits', () => ({ ...command('sleep 30; ls'), took: 30 }), undefined],
   [
     'looks with a wait between them',
     (n) => (n % 2 ? { action: look } : { ...command('sleep 30'), took: 30 }),
     undefined,
   ],
-  ['a command that still runs, asked about in a hurry', () => ({ tool: 'bash_output', text: 'runs' }), 101],
+  ['a mailbox that stays empty', () => ({ tool: 'mail', action: { effect: 'mcp_read' }, text: 'No mail' }), 101],
+  ['a command that still runs, asked about in a hurry', () => poll, 101],
 ])('ends a run that only repeats itself: %s', (_, callOf, expected) => expect(stoppedAt(callOf)).toBe(expected));

@@ -6,13 +6,13 @@ import { isEnding, type RunContext } from './context.ts';
 const IN_A_ROW = 6;
 /** So many calls lead nowhere when none of them does or tells anything that the others hadn't. */
 const IN_VAIN = 100;
-/** Whoever waits for something between its looks needs longer for each call. */
+/** Whoever looks again and again for something to happen waits longer than this for each call. */
 const HURRY = 10_000;
 
 /** Its own notes lead a run nowhere, either. */
-const LOOKS: ReadonlySet<PermEffect> = new Set<PermEffect>([
-  ...(['read_local', 'read_external', 'browser_view', 'browser_open', 'desktop_view', 'mcp_read', 'internal'] as const),
-]);
+const LOOKS: ReadonlySet<PermEffect> = new Set<PermEffect>(['read_local', 'read_external', 'browser_open', 'internal']);
+/** What these look at changes by itself: a page that loads, a mailbox. */
+const LIVE_LOOKS: ReadonlySet<PermEffect> = new Set<PermEffect>(['browser_view', 'desktop_view', 'mcp_read']);
 /** Asks about a command that still runs. */
 const POLL = 'bash_output';
 
@@ -21,8 +21,8 @@ interface Ended {
   call: string;
   /** Equal for calls that leave the run with the same. */
   gain: string;
-  /** How long it took, in ms. */
-  took: number;
+  /** How long it may have waited for something, in ms. */
+  waited: number;
 }
 
 /** Takes each call that has ended, and tells when a run only repeats itself. */
@@ -30,8 +30,8 @@ export function createRepeats(): (ended: Ended) => boolean {
   const latest: (Ended & { isNew: boolean })[] = [];
   const hurriesThrough = (count: number, isIdle: (one: (typeof latest)[number]) => boolean) => {
     const last = latest.slice(-count);
-    const took = last.reduce((sum, one) => sum + one.took, 0);
-    return last.length === count && last.every(isIdle) && took < count * HURRY;
+    const waited = last.reduce((sum, one) => sum + one.waited, 0);
+    return last.length === count && last.every(isIdle) && waited < count * HURRY;
   };
   return (ended) => {
     latest.push({ ...ended, isNew: latest.every(({ gain }) => gain !== ended.gain) });
@@ -42,9 +42,15 @@ export function createRepeats(): (ended: Ended) => boolean {
   };
 }
 
+/** Whether somebody may rightly ask the same again soon. */
+const isLive = ({ tool, effect }: PermAction) => tool === POLL || LIVE_LOOKS.has(effect);
+
 /** Whether a call only tells something, so that what it was asked doesn't matter beside the answer. */
-const onlyTells = ({ tool, effect, target }: PermAction) =>
-  LOOKS.has(effect) || tool === POLL || (target?.command !== undefined && readOnlyCommand(target.command));
+const onlyTells = (action: PermAction) =>
+  LOOKS.has(action.effect) || isLive(action) || readOnlyCommand(action.target?.command ?? '');
+
+/** Other calls that take long are only slow. */
+const mayWait = ({ effect }: PermAction) => /^(exec|mcp)_/.test(effect);
 
 /** Ends the run when its calls bring nothing but the same again and again. */
 export function watchRepeats(context: RunContext, now: () => number): (event: LoopEvent) => void {
@@ -64,9 +70,9 @@ export function watchRepeats(context: RunContext, now: () => number): (event: Lo
     const call = keyOfCall(tool, [meant, answer]);
     const told = action && onlyTells(action) ? answer : call;
     const ended = {
-      call: tool === POLL ? id : call,
+      call: action && isLive(action) ? id : call,
       gain: isError ? tool : told,
-      took: now() - (tool === POLL ? lastEnd : at),
+      waited: !isError && action && mayWait(action) ? now() - (tool === POLL ? lastEnd : at) : 0,
     };
     lastEnd = now();
     if (isRepeating(ended) && !isEnding(context)) context.stop = 'loop';
