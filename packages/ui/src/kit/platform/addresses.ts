@@ -12,3 +12,12 @@ export function setPageAddresses(toPage: Translate): void {
  * Use the result at once and store the original: it holds for this run only.
  */
 export const toPageAddress = (address: string): string => translate(address);
+
+/** An address that holds the bytes themselves. */
+export const dataAddress = (blob: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });

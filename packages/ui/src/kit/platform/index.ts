@@ -1,4 +1,4 @@
-export { setPageAddresses, toPageAddress } from './addresses.ts';
+export { dataAddress, setPageAddresses, toPageAddress } from './addresses.ts';
 export { completeUnlessStopped } from './completion.ts';
 export { useCutOff } from './connection.ts';
 export { download } from './download.ts';

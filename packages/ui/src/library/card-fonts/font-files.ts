@@ -2,6 +2,7 @@ import { tx } from '@lumivane/core/i18n';
 import { create } from 'zustand';
 import { cleanErrorText, useAppStore } from '../../frame/app/index.ts';
 import { downloadAddress, downloadSite } from '../../kit/download-site/index.ts';
+import { dataAddress } from '../../kit/platform/index.ts';
 import { FONTS, type FontFile, faceOf } from './catalogue.ts';
 import { cardFonts } from './settings.ts';
 import { cardFontStack } from './stack.ts';
@@ -130,7 +131,7 @@ export async function downloadFont(id: string, signal = new AbortController().si
 }
 
 /** The downloaded fonts in use as style rules with their bytes inside, for pages that are printed elsewhere. */
-export async function cardFontFaces(dataAddress: (file: Blob) => Promise<string>): Promise<string> {
+export async function cardFontFaces(): Promise<string> {
   const faces: string[] = [];
   for (const id of cardFontStack(cardFonts.get().selection).dl) {
     const font = FONTS[id]!;

@@ -5,7 +5,7 @@ import { escapeHtml, loadPrintFonts } from '../../kit/typeset/index.ts';
 import { cardFontFaces } from '../card-fonts/index.ts';
 import type { ExportJob } from './job.ts';
 import paper from './paper.css?inline';
-import { dataAddress, inlineBlobImages } from './pictures.ts';
+import { inlineBlobImages } from './pictures.ts';
 
 const RELATIVE = /url\((["']?)(?!["']|data:|blob:|https?:|file:|[/#])([^"')]+)\1\)/gi;
 
@@ -59,7 +59,7 @@ export async function pageToPdf(element: HTMLElement, page: PrintedPage, job: Ex
   const css = [
     captureCss(),
     element.querySelector('.katex') ? (await loadPrintFonts()).mathPrintCss() : '',
-    element.querySelector('.md-card, .card-title') ? await cardFontFaces(dataAddress) : '',
+    element.querySelector('.md-card, .card-title') ? await cardFontFaces() : '',
     paper,
     sheet && !isDivided
       ? `body{width:${sheet.width}px;height:${sheet.height}px;contain:strict}body>*{transform-origin:0 0;scale:${scale}}`

@@ -1,16 +1,9 @@
 import { newId } from '@lumivane/core/formats';
 import { isWholeAddress, writtenAssetUrl } from '../../frame/app/index.ts';
+import { dataAddress } from '../../kit/platform/index.ts';
 
 /** Milliseconds to wait for a picture from the web. */
 const PATIENCE = 10_000;
-
-export const dataAddress = (blob: Blob): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
 
 const sourceAttribute = (element: Element): string => (element.hasAttribute('src') ? 'src' : 'href');
 const backgroundOf = ({ style }: HTMLElement | SVGElement) => /blob:[^"')]+/.exec(style.backgroundImage)?.[0];

@@ -1,3 +1,5 @@
+import { dataAddress } from '../../../kit/platform/index.ts';
+
 export interface ScaleOptions {
   /** The longer side in pixels, at most; a smaller picture keeps its size. */
   longest: number;
@@ -33,13 +35,7 @@ export interface ModelPicture {
   url: string;
 }
 
-export const base64Of = (blob: Blob): Promise<string> =>
-  new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
+export const base64Of = async (blob: Blob): Promise<string> => (await dataAddress(blob)).replace(/^[^,]*,/, '');
 
 /** A picture as models get it: a JPEG of at most 1600 pixels. */
 export async function downscalePicture(picture: Blob): Promise<ModelPicture> {

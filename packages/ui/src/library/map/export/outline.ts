@@ -1,7 +1,7 @@
 import type { Card, MapNode, MindMap } from '@lumivane/core/formats';
 import { assetUrl, isWholeAddress, useAppStore, writtenAssetUrl } from '../../../frame/app/index.ts';
+import { dataAddress } from '../../../kit/platform/index.ts';
 import { cardMdToHtml } from '../../../text/markdown/index.ts';
-import { dataAddress } from '../../exporting/index.ts';
 import { citationsOf } from './citation.ts';
 
 export interface OutlineText {
