@@ -1,5 +1,5 @@
 import { tx } from '@lumivane/core/i18n';
-import { closeCode } from '../../../text/markdown/index.ts';
+import { selfContained } from '../../../text/markdown/index.ts';
 import type { AutoSource, ChatMessage, ToolCall } from '../../chat/index.ts';
 import { shortPath } from '../paths.ts';
 import { plainText } from '../segments.ts';
@@ -38,7 +38,7 @@ export function transcriptMarkdown(title: string, messages: readonly ChatMessage
     }
     blocks.push(
       `## ${role === 'assistant' ? 'AI' : auto ? autoLabel(auto) : tx('我')}`,
-      closeCode(plainText(message)),
+      selfContained(plainText(message)),
       files.map((file) => `- ${shortPath(file)}`).join('\n'),
       tools.map(callLine).join('\n'),
       error && `> ${error.split('\n', 1)[0]}`,

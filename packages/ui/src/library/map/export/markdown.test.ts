@@ -59,3 +59,14 @@ it('keeps every title as its card shows it, and code or a comment that a note le
     expect(page.querySelectorAll('pre')).toHaveLength(titles.length);
   }
 });
+
+it('leads each reference link to the address that its own card gives for it', () => {
+  const noteTo = (host: string) =>
+    `As [said *there*][1], [[1]](https://x.test/) and ![\`a[1]\`][Pic]: \`b[1]\`, \\[1] [a][b]\n[1] $c[1]$\n\n` +
+    `[1]: <https://${host}.test/a b>\n  "A \\"b\\""\n[pic]: https://${host}.test/p.png\n\nEnd`;
+  const notes = [noteTo('one'), noteTo('two'), 'A number [1] that is none\n\n```\n[1]: c\n```'];
+  const entries = notes.map((text) => ({ depth: 1, title: '', pieces: [{ text, note: true as const }] }));
+  const shown = mdToHtml(outlineMarkdown(entries));
+  expect(shown).toBe(notes.map((note) => mdToHtml(note)).join(''));
+  expect(shown).toContain('https://two.test/a%20b');
+});

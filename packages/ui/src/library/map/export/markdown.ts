@@ -1,4 +1,4 @@
-import { closeCode, escapeBlocks, escapeMarkdown } from '../../../text/markdown/index.ts';
+import { escapeBlocks, escapeMarkdown, selfContained } from '../../../text/markdown/index.ts';
 import type { OutlineEntry } from './outline.ts';
 
 const HEADINGS = 2;
@@ -24,7 +24,7 @@ export function outlineMarkdown(entries: readonly OutlineEntry[]): string {
     const body = pieces.flatMap((piece) => {
       if ('picture' in piece) return pictureLink(piece.picture);
       if ('source' in piece) return escapeMarkdown(piece.source);
-      const text = closeCode(piece.text.trim());
+      const text = selfContained(piece.text.trim());
       return [piece.note ? text : quoted(text), ...Array.from(piece.pictures?.values() ?? [], pictureLink)];
     });
     const name = titleText(title);
