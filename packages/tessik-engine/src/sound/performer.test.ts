@@ -147,6 +147,70 @@ describe('nothing clicks', () => {
   });
 });
 
+describe('a change to a song that stands is whole when its sound begins', () => {
+  const echo = insert({ type: 'delay', samples: 4800, feedback: 0.9, mix: 0.5 });
+  const other: StripRow = { id: 'other', kind: 'aux', faderDb: 0 };
+
+  test.each<[string, (song: Tables) => Tables]>([
+    ['muted', (song) => withStrip(song, { mute: true })],
+    ['another soloed', (song) => ({ ...song, strips: { ...song.strips, other: { ...other, solo: true } } })],
+    ['deleted', () => testSong({ bars: 4 })],
+  ])('%s while it dies away', (_, change) => {
+    const song = toneSong({ inserts: echo });
+    const on = stage(song);
+    on.performer.play();
+    on.play(0.3);
+    on.performer.stop();
+    on.performer.seek(0);
+    on.play(0.05);
+    expect(Math.max(...on.heard.slice(-BLOCK))).toBeGreaterThan(0.1);
+    on.change(change(song));
+    on.performer.play();
+    on.performer.block();
+    on.heard.length = 0;
+    on.play(0.3);
+    expect(Math.max(...on.heard.map(Math.abs))).toBe(0);
+  });
+
+  const filtered = { inserts: insert(filter(300)) };
+  test.each<[string, Partial<StripRow>, Partial<StripRow>]>([
+    ['a fader', {}, { faderDb: -30 }],
+    ['pan', {}, { pan: 0.8 }],
+    ['an effect switched off', filtered, { inserts: [{ ...filtered.inserts[0], bypass: true }] }],
+    ['an effect taken away', filtered, { inserts: [] }],
+    ['a new effect', {}, filtered],
+    ['an effect set anew', filtered, { inserts: insert(filter(9000)) }],
+    ['a shorter echo', { inserts: echo }, { inserts: insert({ type: 'delay', samples: 100, mix: 0.5 }) }],
+  ])('%s after silence', (_, before, after) => {
+    const song = toneSong(before);
+    const on = stage(song);
+    on.performer.play();
+    on.play(0.1);
+    on.performer.stop();
+    on.play(12);
+    on.performer.seek(0);
+    on.change(withStrip(song, after));
+    const fresh = stage(toneSong(after));
+    on.heard.length = 0;
+    for (const { performer, play } of [on, fresh]) {
+      performer.play();
+      play(0.1);
+    }
+    const apart = on.heard.map((sample, index) => Math.abs(sample - fresh.heard[index]));
+    expect(Math.max(...apart)).toBeLessThan(1e-4);
+  });
+
+  test('a lane of an effect', () => {
+    const song = toneSong({ inserts: insert(filter(20_000)) });
+    song.lanes.dark = { id: 'dark', target: { kind: 'insert', stripId: 'tone', insertId: 'fx', param: 'freq' } };
+    song.controlPoints.low = { id: 'low', laneId: 'dark', tick: 0, value: 40, interp: 'linear' };
+    const { performer, heard, play } = stage(song);
+    performer.play();
+    play(0.1);
+    expect(Math.max(...heard.map(Math.abs))).toBeLessThan(0.05);
+  });
+});
+
 const organ = { engine: 'synth', program: 16 } as const;
 
 test('a note begins when it is to begin, wherever in a block that is', () => {

@@ -1,5 +1,5 @@
 import { sampleOfTick, tickOfSample } from '@lumivane/core/music';
-import { BLOCK } from './effects/index.ts';
+import { arrive, BLOCK } from './effects/index.ts';
 import { clicksBefore, Metronome } from './metronome.ts';
 import { Mixer } from './mixer/index.ts';
 import type { SongPlan } from './plan/index.ts';
@@ -25,7 +25,7 @@ export class Performer {
   /** Clicks of this block and the next ones: they wait for a mix that is late. */
   private readonly clicks = [new Float32Array(BLOCK * 8), new Float32Array(BLOCK * 8)];
   private readonly tracks = new Map<string, Track>();
-  /** Clicks before the song runs, and how many frames of them are left. */
+  /** Clicks, if any, before the song runs, and how many frames of them are left. */
   private countIn: { clicks: Metronome; done: number; frames: number } | undefined;
   private plan: SongPlan | undefined;
 
@@ -87,17 +87,18 @@ export class Performer {
 
   play(countInBars = 0): void {
     if (this.playing || this.countIn) return;
-    const { song, position, metronome } = this;
+    const { song, position, metronome, mixer } = this;
     const beats = countInBars > 0 && song ? clicksBefore(song.beats, position, countInBars) : undefined;
-    if (!beats) {
+    if (!beats && !mixer.sounds) {
       this.begin();
       return;
     }
-    const clicks = new Metronome(this.mixer.sampleRate);
-    clicks.on = true;
+    const clicks = new Metronome(mixer.sampleRate);
+    clicks.on = beats !== undefined;
     clicks.gainDb = metronome.gainDb;
-    clicks.beats = beats;
-    this.countIn = { clicks, done: 0, frames: beats.samples.at(-1)! };
+    if (beats) clicks.beats = beats;
+    // While something still dies away, what was muted a moment ago needs a block to be so.
+    this.countIn = { clicks, done: 0, frames: beats?.samples.at(-1) ?? BLOCK };
   }
 
   private begin(): void {
@@ -129,6 +130,7 @@ export class Performer {
     }
     for (const channel of clicks) channel.copyWithin(0, BLOCK).fill(0, -BLOCK);
     const late = Math.min(mixer.master.latency, BLOCK * 7);
+    const isLastBefore = this.countIn !== undefined && this.countIn.frames <= BLOCK;
     for (let done = 0; done < BLOCK; ) {
       const wraps = this.playing && this.turns;
       const left = wraps ? this.loop![1] - this.position : (this.countIn?.frames ?? BLOCK);
@@ -146,7 +148,8 @@ export class Performer {
       if (wraps && this.position === this.loop![1]) this.seek(this.loop![0]);
     }
     inject?.();
-    mixer.process(tick);
+    if (isLastBefore) arrive(() => mixer.process(tick));
+    else mixer.process(tick);
     const { master } = mixer;
     for (let i = 0; i < BLOCK; i++) {
       this.left[i] = master.left[i] + clicks[0][i];

@@ -1,5 +1,6 @@
 import { rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startMusicEngine } from '../../../../tests/harness/music-engine.ts';
 import { soundFile } from '../../../../tests/harness/sound-file.ts';
@@ -75,5 +76,32 @@ test('a playhead that was sent to a bar stands in it at any tempo', async () => 
   // The first is told by the engine itself, later ones by its player.
   for (let told = 0; told < 3; told++)
     expect(await music.until((event) => event.ev === 'position')).toMatchObject({ playing: false, tick: 3840 });
+  await music.stop();
+});
+
+test('a track is muted at once also while only a key of it sounds, and right after another edit', async () => {
+  vi.stubEnv('KQ_MUSIC_NULL_AUDIO', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const music = await startMusicEngine();
+  const heard = (wanted: boolean) =>
+    music.until((event) => {
+      if (event.ev !== 'meters') return false;
+      const levels = new Float32Array(event.bin!.slice().buffer);
+      return levels[event.strips!.indexOf('flute') * 4] > 1e-4 === wanted;
+    });
+  await music.call('transport.audition', { track: 'flute', midiPitch: 60 });
+  const waits: number[] = [];
+  // A busy computer may be late, but not each time.
+  for (let round = 0; round < 4; round++) {
+    await heard(true);
+    await music.edit({ cmd: 'setStrip', stripId: 'flute', pan: round / 10 });
+    await setTimeout(20);
+    const asked = performance.now();
+    await music.edit({ cmd: 'setStrip', stripId: 'flute', mute: true });
+    await heard(false);
+    waits.push(performance.now() - asked);
+    await music.edit({ cmd: 'setStrip', stripId: 'flute', mute: false });
+  }
+  expect(Math.min(...waits)).toBeLessThan(150);
   await music.stop();
 });

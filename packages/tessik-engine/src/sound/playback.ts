@@ -50,6 +50,8 @@ const GROW_MS = 100;
 const REPORTS_TOLD = 3;
 /** Of one that stands they hear so often, as a window may have begun to listen only now. */
 const STANDING_MS = 300;
+/** A peak above this can be heard. */
+const AUDIBLE = 1e-4;
 
 const SWITCHED_OFF = refusal(REFUSALS.notAvailable, '声音输出已关闭', 'Sound output is switched off');
 const NO_DEVICE = refusal(
@@ -124,6 +126,8 @@ export class Playback {
   private lastError: string | undefined;
   /** Why recordings and voices were silent, as it was told. */
   private readonly unheard = new Set<string>();
+  /** Also while the song stands: a key that is held, or what dies away. */
+  private sounds = false;
   private reference: ReferencePlan | null = null;
   private layout = { number: 0, key: '' };
   /** The tracks whose inputs are heard, with what each listens to. */
@@ -203,7 +207,7 @@ export class Playback {
     // The playhead stays in its bar when the tempo changes.
     if (!this.worker) this.at = { ...this.at, sample: Math.round(sampleOfTick(this.time, this.at.tick)) };
     if (!this.worker || this.planning) return;
-    const isHeard = this.at.playing || this.monitored !== '[]';
+    const isHeard = this.at.playing || this.sounds || this.monitored !== '[]';
     const pause = byAgent ? REPLAN_MS : this.plannedAt + REPLAN_MS - performance.now();
     this.planning = setTimeout(() => this.send(), isHeard ? 0 : Math.max(0, pause));
   }
@@ -429,6 +433,7 @@ export class Playback {
         break;
       case 'meters': {
         const { strips, kinds, tMs, levels } = message;
+        this.sounds = levels.subarray(0, strips.length * 4).some((level) => level > AUDIBLE);
         const key = strips.join('\n');
         if (key !== this.layout.key) this.layout = { number: this.layout.number + 1, key };
         const bytes = new Uint8Array(levels.buffer);
@@ -590,6 +595,7 @@ export class Playback {
     this.device = device;
     if (!this.running) return;
     await this.running;
+    this.settle();
     const opened = new Promise<void>((done) => {
       const before = this.state;
       const look = () => {

@@ -1,8 +1,8 @@
 import type { EffectNode } from '@lumivane/core/music';
-import { BLOCK, type Effect, glide } from './effect.ts';
+import { BLOCK, type Effect, fadeStep, glide } from './effect.ts';
 
-/** A new delay time fades in over this many frames, so that nothing is heard to be bent. */
-const FADE = 1024;
+/** A new delay time fades in over this many blocks, so that nothing is heard to be bent. */
+const FADE_BLOCKS = 8;
 
 /** Without feedback and mix it only delays, as in front of a reverb. */
 export class Delay implements Effect {
@@ -57,7 +57,7 @@ export class Delay implements Effect {
     if (samples === this.next) return;
     this.grow(samples);
     // A change in the middle of another one begins from what is heard more.
-    if (this.fade > FADE / 2) this.length = this.next;
+    if (this.fade > 0.5) this.length = this.next;
     this.next = samples;
     this.fade = 0;
   }
@@ -68,6 +68,7 @@ export class Delay implements Effect {
     const mix = glide(this.mix, this.target.mix);
     const feedbackStep = (feedback - this.feedback) / BLOCK;
     const mixStep = (mix - this.mix) / BLOCK;
+    const fade = fadeStep(FADE_BLOCKS) / BLOCK;
     for (let i = 0; i < BLOCK; i++) {
       const at = this.write;
       this.feedback += feedbackStep;
@@ -79,10 +80,10 @@ export class Delay implements Effect {
       let wetLeft = this.left[(at - this.length) & mask];
       let wetRight = this.right[(at - this.length) & mask];
       if (this.length !== this.next) {
-        const share = ++this.fade / FADE;
-        wetLeft += (this.left[(at - this.next) & mask] - wetLeft) * share;
-        wetRight += (this.right[(at - this.next) & mask] - wetRight) * share;
-        if (this.fade >= FADE) this.length = this.next;
+        this.fade += fade;
+        wetLeft += (this.left[(at - this.next) & mask] - wetLeft) * this.fade;
+        wetRight += (this.right[(at - this.next) & mask] - wetRight) * this.fade;
+        if (this.fade >= 1) this.length = this.next;
       }
       if (this.length > 0) {
         this.left[at] = dryLeft + wetLeft * this.feedback;

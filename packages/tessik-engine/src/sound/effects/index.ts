@@ -11,7 +11,7 @@ import { Reverb } from './reverb.ts';
 
 export { type StoredAmp, storedAmp, UnreadableAmp } from './amp/index.ts';
 export { levelled } from './convolution.ts';
-export { BLOCK, type Effect, glide } from './effect.ts';
+export { arrive, BLOCK, type Effect, fadeStep, glide } from './effect.ts';
 export { OFFERED_EFFECTS, parametersOf } from './parameters.ts';
 export { StateVariable } from './state-variable.ts';
 

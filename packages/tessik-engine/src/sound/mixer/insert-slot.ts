@@ -1,5 +1,15 @@
+import type { EffectNode } from '@lumivane/core/music';
 import { readAll } from '../../material/index.ts';
-import { BLOCK, createEffect, type Effect, latencyOf, levelled } from '../effects/index.ts';
+import {
+  arrive,
+  BLOCK,
+  createEffect,
+  type Effect,
+  fadeStep,
+  latencyOf,
+  levelled,
+  parametersOf,
+} from '../effects/index.ts';
 import type { InsertPlan } from '../plan/index.ts';
 
 /** An effect comes and goes over this many blocks. */
@@ -13,6 +23,15 @@ export function keyOf({ id, node, response, amp }: InsertPlan): string {
   return [id, node.type, 'kind' in node ? node.kind : '', response?.file ?? amp?.key ?? ''].join('|');
 }
 
+type Values = Record<string, number>;
+
+/** All that can be set on an effect, also where the song leaves it as it usually is. */
+const valuesOf = (node: EffectNode): Values =>
+  Object.fromEntries([
+    ...parametersOf(node).map(({ param, default: usual }) => [param, usual]),
+    ...Object.entries(node).filter(([, value]) => typeof value === 'number'),
+  ]);
+
 /** One effect in a strip's chain, with the fade by which it appears, is bypassed and goes. */
 export class InsertSlot {
   readonly key: string;
@@ -20,23 +39,28 @@ export class InsertSlot {
   private readonly sampleRate: number;
   private readonly isMaster: boolean;
   private effect: Effect | undefined;
-  private level: number;
+  /** As it was set by hand. */
+  private fixed: Values;
+  /** As lanes have it at the moment. */
+  private values: Values;
+  private level = 0;
   private leaves = false;
 
-  constructor(plan: InsertPlan, sampleRate: number, { atOnce, isMaster }: { atOnce: boolean; isMaster: boolean }) {
+  constructor(plan: InsertPlan, sampleRate: number, isMaster: boolean) {
     this.isMaster = isMaster;
     this.key = keyOf(plan);
     this.plan = plan;
+    this.fixed = valuesOf(plan.node);
+    this.values = { ...this.fixed };
     this.sampleRate = sampleRate;
-    this.level = atOnce && !plan.bypass ? 1 : 0;
   }
 
   update(plan: InsertPlan): void {
     this.plan = plan;
     this.leaves = false;
-    for (const [param, value] of Object.entries(plan.node)) {
-      if (typeof value === 'number') this.effect?.set(param, value);
-    }
+    this.fixed = valuesOf(plan.node);
+    this.values = { ...this.fixed };
+    for (const [param, value] of Object.entries(this.fixed)) this.effect?.set(param, value);
   }
 
   leave(): void {
@@ -63,13 +87,24 @@ export class InsertSlot {
 
   /** Where its lane says nothing, the parameter has the value that was set by hand. */
   automate(param: string, value: number | undefined): void {
-    const fixed: unknown = this.plan.node[param as keyof typeof this.plan.node];
-    const wanted = value ?? fixed;
-    if (typeof wanted === 'number') this.effect?.set(param, wanted);
+    const wanted = value ?? this.fixed[param];
+    if (wanted === undefined) return;
+    this.values[param] = wanted;
+    this.effect?.set(param, wanted);
+  }
+
+  private get target(): 0 | 1 {
+    return this.leaves || this.plan.bypass ? 0 : 1;
+  }
+
+  /** Before a sound that follows silence: it meets the effect as it was last set. */
+  wake(): void {
+    this.level = this.target;
+    arrive(() => this.effect?.process(dryLeft.fill(0), dryRight.fill(0)));
   }
 
   process(left: Float32Array, right: Float32Array, keyLeft?: Float32Array, keyRight?: Float32Array): void {
-    const target = this.leaves || this.plan.bypass ? 0 : 1;
+    const { target } = this;
     if (this.level === 0 && target === 0) {
       // Old echoes must not come back with it.
       this.effect = undefined;
@@ -84,7 +119,7 @@ export class InsertSlot {
     dryLeft.set(left);
     dryRight.set(right);
     this.effect.process(left, right, keyLeft, keyRight);
-    const next = Math.min(Math.max(this.level + (target === 1 ? 1 : -1) / FADE_BLOCKS, 0), 1);
+    const next = Math.min(Math.max(this.level + (target === 1 ? 1 : -1) * fadeStep(FADE_BLOCKS), 0), 1);
     const step = (next - this.level) / BLOCK;
     for (let i = 0; i < BLOCK; i++) {
       this.level += step;
@@ -96,7 +131,7 @@ export class InsertSlot {
 
   private create(): Effect | undefined {
     const { node, response, amp } = this.plan;
-    return createEffect(node, this.sampleRate, {
+    return createEffect({ ...node, ...this.values } as EffectNode, this.sampleRate, {
       isMaster: this.isMaster,
       ...(response && { response: levelled(readAll(response)) }),
       ...(amp && { amp }),

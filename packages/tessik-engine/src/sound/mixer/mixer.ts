@@ -168,6 +168,10 @@ export class Mixer {
     }
   }
 
+  get sounds(): boolean {
+    return this.order.some(({ sounds }) => sounds);
+  }
+
   process(tick: number): void {
     for (const strip of this.order) {
       strip.process(tick, this.stripOf);

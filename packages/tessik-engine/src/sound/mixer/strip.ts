@@ -11,6 +11,11 @@ export type Tap = 'input' | 'pre' | 'post';
 const panLeft = (pan: number) => Math.SQRT2 * Math.cos(((Math.min(Math.max(pan, -1), 1) + 1) * Math.PI) / 4);
 const panRight = (pan: number) => Math.SQRT2 * Math.sin(((Math.min(Math.max(pan, -1), 1) + 1) * Math.PI) / 4);
 
+/** Softer than this nothing can click. */
+const QUIET = 1e-6;
+
+const isQuiet = (samples: Float32Array) => samples.every((sample) => Math.abs(sample) < QUIET);
+
 /** A stereo level that glides: no fader, pan or mute is heard to click. */
 class Level {
   private left = 0;
@@ -19,10 +24,10 @@ class Level {
   private rightStep = 0;
   private started = false;
 
-  aim(gain: number, pan: number): void {
+  aim(gain: number, pan: number, atOnce: boolean): void {
     const left = gain * panLeft(pan);
     const right = gain * panRight(pan);
-    if (!this.started) {
+    if (atOnce || !this.started) {
       this.started = true;
       this.left = left;
       this.right = right;
@@ -71,6 +76,8 @@ export class Strip {
   fed = false;
   /** Whether `left` and `right` hold anything after `process`. */
   sounds = false;
+  /** Whether the last block was silent before the fader. */
+  private quiet = true;
   /** False while another strip is soloed. */
   audible = true;
   /** It was taken out of the song, and fades. */
@@ -89,11 +96,11 @@ export class Strip {
     this.plan = plan;
     this.sampleRate = sampleRate;
     this.meter = new Meter(sampleRate);
-    this.slots = plan.inserts.map((insert) => this.slotFor(insert, true));
+    this.slots = plan.inserts.map((insert) => this.slotFor(insert));
   }
 
-  private slotFor(insert: InsertPlan, atOnce: boolean): InsertSlot {
-    return new InsertSlot(insert, this.sampleRate, { atOnce, isMaster: this.plan.id === MASTER });
+  private slotFor(insert: InsertPlan): InsertSlot {
+    return new InsertSlot(insert, this.sampleRate, this.plan.id === MASTER);
   }
 
   /** By how many frames the sound is late when it leaves. */
@@ -108,7 +115,7 @@ export class Strip {
     this.preview = {};
     const old = new Map(this.slots.map((slot) => [slot.key, slot]));
     const wanted = plan.inserts.map((insert) => {
-      const slot = old.get(keyOf(insert)) ?? this.slotFor(insert, false);
+      const slot = old.get(keyOf(insert)) ?? this.slotFor(insert);
       old.delete(slot.key);
       slot.update(insert);
       return slot;
@@ -164,18 +171,18 @@ export class Strip {
 
   /** Aims levels and effects at what the user's hand, a lane or else the strip says. */
   private aim(tick: number): void {
-    const { plan, preview } = this;
+    const { plan, preview, quiet } = this;
     const faderDb = preview.faderDb ?? this.automated('strip', 'fader_db', tick) ?? plan.faderDb;
     const pan = preview.pan ?? this.automated('strip', 'pan', tick) ?? plan.pan;
     const mute = preview.mute ?? this.automatedSwitch('strip', 'mute', tick) ?? plan.mute;
     const open = this.audible && !mute && !this.leaves;
-    this.level.aim(open ? gainOf(faderDb) : 0, pan);
+    this.level.aim(open ? gainOf(faderDb) : 0, pan, quiet);
     for (const send of plan.sends) {
       const held = preview.sends?.[send.bus];
       const levelDb = held?.levelDb ?? this.automated('send', send.bus, tick) ?? send.levelDb;
       const closed = !open || (this.automatedSwitch('sendMute', send.bus, tick) ?? send.mute);
       const place = held?.pan ?? this.automated('sendPan', send.bus, tick) ?? send.pan;
-      this.sendLevel(send).aim(closed ? 0 : gainOf(levelDb), place);
+      this.sendLevel(send).aim(closed ? 0 : gainOf(levelDb), place, quiet);
     }
     for (const { target, points } of plan.lanes) {
       if (target.kind !== 'insert') continue;
@@ -201,11 +208,13 @@ export class Strip {
     this.quietFrames = this.fed ? 0 : this.quietFrames + BLOCK;
     const tail = this.slots.reduce((seconds, slot) => seconds + slot.tailSeconds, 0);
     this.meter.kind = this.plan.meter;
+    const slept = !this.sounds;
     this.sounds = this.quietFrames <= tail * this.sampleRate + BLOCK;
     if (!this.sounds) {
       this.rest();
       return;
     }
+    if (slept) for (const slot of this.slots) slot.wake();
     this.keep('input');
     for (const slot of this.slots) {
       const { sidechain } = slot.plan;
@@ -213,6 +222,7 @@ export class Strip {
       slot.process(this.left, this.right, key?.[0], key?.[1]);
     }
     if (this.slots.some((slot) => slot.gone)) this.slots = this.slots.filter((slot) => !slot.gone);
+    this.quiet = isQuiet(this.left) && isQuiet(this.right);
     this.keep('pre');
     this.send('pre', stripOf);
     this.level.apply(this.left, this.right);
@@ -222,6 +232,7 @@ export class Strip {
   }
 
   private rest(): void {
+    this.quiet = true;
     this.level.skip();
     for (const level of this.sendLevels.values()) level.skip();
     for (const [left, right] of this.taps.values()) {

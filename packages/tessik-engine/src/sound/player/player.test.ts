@@ -1,11 +1,15 @@
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { StripRow } from '@lumivane/core/music';
+import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Planner } from '../plan/index.ts';
 import { testSong } from '../test-song.ts';
 import { Banks } from '../tracks/index.ts';
-import type { FromPlayer, Position } from './messages.ts';
+import type { FromPlayer, Position, ToPlayer } from './messages.ts';
 import { planChange } from './plan-changes.ts';
 import { Player } from './player.ts';
-import { silentSink } from './sink.ts';
+import { type Sink, silentSink } from './sink.ts';
 
 it('stays at rest while a stopped song is edited, and tells soon that the newest version would play', () => {
   vi.useFakeTimers({ toFake: ['performance'] });
@@ -77,4 +81,58 @@ it.each([
   expect(playing).toBe(plays);
   expect(sample).toBeGreaterThanOrEqual(first);
   expect(sample).toBeLessThanOrEqual(last);
+});
+
+describe('what was chosen a moment before holds from the first sample', () => {
+  const organ = { engine: 'synth', program: 16 } as const;
+  const planOf = (strip: Partial<StripRow> = {}) => {
+    const song = testSong({ tracks: [{ id: 'organ', instrument: organ, notes: [[0, 4, 60]], strip }] });
+    return planChange(undefined, new Planner().plan(song).song);
+  };
+
+  function device() {
+    let now = 0;
+    let peak = 0;
+    const write = (left: Float32Array) => {
+      peak = Math.max(peak, ...left.map(Math.abs));
+    };
+    const sink: Sink = { now: () => now, latency: 0, write, stillMs: () => 0, close: async () => undefined };
+    const loudest = (player: Player) => {
+      for (const end = now + 9600; now < end; now += 480) player.pump();
+      return peak;
+    };
+    return { sink, loudest };
+  }
+
+  function start(...messages: ToPlayer[]) {
+    const { sink, loudest } = device();
+    const player = new Player(48_000, new Banks(), sink, () => undefined);
+    onTestFinished(() => player.close());
+    for (const message of [{ do: 'plan', change: planOf() } as const, ...messages]) player.hear(message);
+    player.hear({ do: 'play', command: 1 });
+    return { player, peak: loudest(player) };
+  }
+
+  beforeAll(Banks.ready);
+
+  it('the volume', () => {
+    expect(start().peak).toBeGreaterThan(0.01);
+    expect(start({ do: 'gain', db: Number.NEGATIVE_INFINITY }).peak).toBe(0);
+  });
+
+  it('a reference', () => {
+    const folder = mkdtempSync(join(tmpdir(), 'player-'));
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+    const material = { file: join(folder, 'silence.f32'), channels: 1, frames: 48_000, sampleRate: 48_000 } as const;
+    writeFileSync(material.file, new Float32Array(material.frames));
+    expect(start({ do: 'reference', reference: { material, shift: 0, gain: 1 } }).peak).toBeLessThan(0.001);
+  });
+
+  it('a muted track on another device', () => {
+    const { player } = start();
+    player.hear({ do: 'plan', change: planOf({ mute: true }) });
+    const next = device();
+    player.use(next.sink);
+    expect(next.loudest(player)).toBe(0);
+  });
 });

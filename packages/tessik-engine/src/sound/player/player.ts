@@ -1,6 +1,6 @@
 import { playheadTick, sampleOfTick } from '@lumivane/core/music';
 import { gainOf, testTone } from '../../signal/index.ts';
-import { BLOCK, glide } from '../effects/index.ts';
+import { arrive, BLOCK, glide } from '../effects/index.ts';
 import { Performer } from '../performer.ts';
 import type { SongPlan } from '../plan/index.ts';
 import type { Banks } from '../tracks/index.ts';
@@ -42,6 +42,8 @@ export class Player {
   private late = 0;
   private lateMaxMs = 0;
   private quietFrames = 0;
+  /** Whether the last block was silent: then no change of the volume can click. */
+  private silent = true;
   private command = 0;
   private loopTicks: [number, number] | null = null;
   private outputGain = 1;
@@ -74,6 +76,8 @@ export class Player {
 
   /** The device takes over from the last one where that stood. */
   use(sink: Sink): void {
+    // What was muted a moment ago still fades on the old device, and never begins on the new one.
+    if (this.plan) arrive(() => this.chunk());
     this.sink = sink;
     this.timeline = new Timeline();
     this.frame = 0;
@@ -124,6 +128,7 @@ export class Player {
         break;
       case 'gain':
         this.outputTarget = gainOf(message.db);
+        if (this.silent) this.outputGain = this.outputTarget;
         break;
       case 'preview':
         performer.mixer.preview(message.strip, message.values);
@@ -295,7 +300,8 @@ export class Player {
       loudest = Math.max(loudest, Math.abs(performer.left[i]), Math.abs(performer.right[i]));
     }
     this.outputGain = gain;
-    this.quietFrames = loudest > QUIET || performer.running ? 0 : this.quietFrames + BLOCK;
+    this.silent = loudest <= QUIET;
+    this.quietFrames = !this.silent || performer.running ? 0 : this.quietFrames + BLOCK;
   }
 
   private watchSpectrum(): void {

@@ -17,6 +17,7 @@ export class Reference {
   private plan: ReferencePlan | undefined;
   private wanted: ReferencePlan | undefined;
   private share = 0;
+  private stood = true;
 
   change(plan: ReferencePlan | null): void {
     this.wanted = plan ?? undefined;
@@ -35,9 +36,11 @@ export class Reference {
     if (this.wanted && (this.plan?.material.file === this.wanted.material.file || this.share === 0)) this.open();
     const { plan, reader } = this;
     const target = this.wanted === plan && plan && position !== undefined ? 1 : 0;
+    const begins = this.stood && position !== undefined;
+    this.stood = position === undefined;
     if (target === 0 && this.share === 0) return;
     const before = this.share;
-    this.share = Math.abs(target - before) < 0.001 ? target : glide(before, target);
+    this.share = begins || Math.abs(target - before) < 0.001 ? target : glide(before, target);
     if (plan && position !== undefined) reader?.read(position + plan.shift, this.left, this.right, 0, BLOCK);
     const gain = plan?.gain ?? 0;
     for (let i = 0; i < BLOCK; i++) {
