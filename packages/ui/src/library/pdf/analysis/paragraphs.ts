@@ -1,5 +1,6 @@
 import { endOf } from './formulas.ts';
 import { leftOf, rightOf, type TextItem } from './items.ts';
+import { hyphenBetween } from './line-end-hyphen.ts';
 import { BULLET, buildLine, classifyLine, countOf, type Line, type LineClass, splitAtGaps } from './lines.ts';
 import { type Markup, PLACEHOLDER, writeMarkup } from './markup.ts';
 import { type FormulaNode, nodesToTex } from './tex.ts';
@@ -57,10 +58,14 @@ function startsParagraph(line: Classed, before: Classed[], leading: number): boo
 /** Joins lines; hyphenated words and Chinese sentences are whole again. */
 function joinLines(lines: Line[]): FormulaNode[] {
   const nodes: FormulaNode[] = [];
-  for (const { chars } of lines) {
+  const nearby = lines.map(({ text }) => text).join('\n');
+  for (const [at, { chars, text }] of lines.entries()) {
     const seam = `${nodes.at(-2)?.c}${nodes.at(-1)?.c}${chars[0]?.c}`;
-    if (/^\p{L}[-\u2010\u00ad]\p{Ll}$/u.test(seam)) nodes.pop();
-    else if (nodes.length > 0 && !CJK.test(seam.slice(-2)) && !/^\S[-–]/.test(seam)) nodes.push({ c: ' ' });
+    if (/^\p{L}[-\u2010\u00ad]\p{Ll}$/u.test(seam)) {
+      const { c: hyphen } = nodes.pop()!;
+      const kept = hyphen === '\u00ad' ? '' : hyphenBetween(lines[at - 1]!.text.slice(0, -1), text, nearby);
+      nodes.push(...Array.from(kept, (c) => ({ c })));
+    } else if (nodes.length > 0 && !CJK.test(seam.slice(-2)) && !/^\S[-–]/.test(seam)) nodes.push({ c: ' ' });
     nodes.push(...chars);
   }
   return nodes;

@@ -11,6 +11,10 @@ it.each([
     'from https://a.org/tide-\ntables, doi:10.1/x-\n2 and mea-\nsured',
     'from https://a.org/tide-tables, doi:10.1/x-2 and measured',
   ],
+  [
+    'Well-\nknown, low-\nrank, e-\nmail, state-of-the-\nart, pre-\nand post-war; well-\nness; Low-rank',
+    'Well-known, low-rank, e-mail, state-of-the-art, pre- and post-war; wellness; Low-rank',
+  ],
   ['清晨的雾\n还没有散，\n“渡口”\n有人', '清晨的雾还没有散，“渡口”有人'],
   ['用 PDF\n阅读', '用 PDF 阅读'],
   [' \u0000\n', ''],

@@ -1,5 +1,6 @@
 import { wrapMathRuns } from '@lumivane/core/math';
 import { escapeMarkdown, fencedCode } from '../../../text/markdown/index.ts';
+import { hyphenBetween } from '../analysis/line-end-hyphen.ts';
 import type { SelectedLine, SelectedPiece } from './selected-lines.ts';
 
 const cjk = '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303f\\uff00-\\uffef';
@@ -10,12 +11,24 @@ const LINES_OF_CJK = new RegExp(`(?<=[${cjk}])\\s+(?=[${cjk}${shared}])|(?<=[${s
 /** Web addresses are broken at hyphens of their own. */
 const BROKEN_ADDRESS = /(?<=(?:\/\/|www\.|doi:)\S*[-\u2010])\s*\n\s*(?=[\p{L}\p{N}])/giu;
 
-/** The text of lines as one running text: hyphenated words and Chinese sentences are whole again. */
-export const cleanSelectedText = (text: string): string =>
+const LONGEST_WORD = 80;
+
+/**
+ * The text of lines as one running text: hyphenated words and Chinese sentences are whole again. What stands `nearby` may
+ * tell which hyphens are the words' own.
+ */
+export const cleanSelectedText = (text: string, nearby = text): string =>
   text
     .replace(/[\u0000-\u0008\u000e-\u001f\u00ad\ufffe\uffff]/g, '')
     .replace(BROKEN_ADDRESS, '')
-    .replace(/(?<=\p{Ll})[-\u2010]\s*\n\s*(?=\p{Ll})/gu, '')
+    .replace(/(?<=\p{Ll})[-\u2010]\s*\n\s*(?=\p{Ll})/gu, (seam, at: number, whole: string) => {
+      const next = at + seam.length;
+      return hyphenBetween(
+        whole.slice(Math.max(0, at - LONGEST_WORD), at),
+        whole.slice(next, next + LONGEST_WORD),
+        nearby,
+      );
+    })
     .replace(LINES_OF_CJK, '')
     .replace(/\s+/g, ' ')
     .trim();
@@ -89,8 +102,8 @@ export const runningMarkdown = (text: string): string =>
     .join('');
 
 /** The markdown of selected lines: code keeps its lines, all else becomes running text. */
-export function selectedMarkdown(lines: readonly Line[]): string {
-  if (lines.length < 2) return runningMarkdown(cleanSelectedText(textWithScripts(lines)));
+export function selectedMarkdown(lines: readonly Line[], nearby = plainText(lines)): string {
+  if (lines.length < 2) return runningMarkdown(cleanSelectedText(textWithScripts(lines), nearby));
   const blocks: Line[][] = [];
   for (const line of lines) {
     const open = blocks.at(-1);
@@ -99,7 +112,7 @@ export function selectedMarkdown(lines: readonly Line[]): string {
   }
   return blocks
     .map((block) =>
-      block[0]!.isCode ? fencedCode(codeOf(block)) : runningMarkdown(cleanSelectedText(textWithScripts(block))),
+      block[0]!.isCode ? fencedCode(codeOf(block)) : runningMarkdown(cleanSelectedText(textWithScripts(block), nearby)),
     )
     .filter(Boolean)
     .join('\n\n');

@@ -3,6 +3,7 @@ import { BELOW_FINGERS, isTouched } from '../../reading-tools/index.ts';
 import { findRunningRuns } from '../analysis/running-lines.ts';
 import type { PdfDocument } from '../document/open.ts';
 import type { TextRun } from '../document/page-text.ts';
+import { laidTexts } from '../pages/text-layer.ts';
 import { mergeSelectionRects } from '../quotes/line-rects.ts';
 import type { Reader } from '../state/reader.ts';
 import { scrollAtEdges } from './edge-scroll.ts';
@@ -101,6 +102,13 @@ async function withoutRunningLines(opened: PdfDocument, page: number, lines: Sel
     .filter(({ pieces }) => pieces.some(({ text }) => text.trim()));
 }
 
+/** The text of all pages that are drawn. */
+const textInView = (column: Element | null): string =>
+  [...(column?.querySelectorAll('.pdf-text') ?? [])]
+    .flatMap(laidTexts)
+    .map(({ item }) => item.str + (item.hasEOL ? '\n' : ''))
+    .join('');
+
 const isStillSelected = (selection: Selection, range: Range): boolean =>
   selection.rangeCount > 0 &&
   selection.getRangeAt(0).compareBoundaryPoints(Range.START_TO_START, range) === 0 &&
@@ -128,14 +136,15 @@ export async function openSelectionPopup({ store, column }: Reader, selection: S
     .map(({ page, number }, at) => ({ page: number, rects: mergeSelectionRects(rectsOn(page, boxes[at]!)) }))
     .filter(({ rects }) => rects.length > 0);
   const lines = selected.flatMap((part) => part.lines);
-  const text = cleanSelectedText(plainText(lines));
+  const nearby = textInView(column.current);
+  const text = cleanSelectedText(plainText(lines), nearby);
   if (!marked || !text) return;
   const all = boxes.flat();
   const x = (Math.min(...all.map(({ left }) => left)) + Math.max(...all.map(({ right }) => right))) / 2;
   const bottom = Math.max(...all.map((box) => box.bottom));
   // On a touch screen it keeps clear of the fingers and of the system's own menu above the selection.
   const place = isTouched() ? { y: bottom + BELOW_FINGERS } : { y: Math.min(...all.map(({ top }) => top)), bottom };
-  const excerpt = selectedMarkdown(lines);
+  const excerpt = selectedMarkdown(lines, nearby);
   store.setState({
     areaPopup: null,
     selectionPopup: { ...marked, ...(more.length > 0 && { more }), text, excerpt, x, ...place },
