@@ -36,8 +36,11 @@ export function isUnedited(bytes: Uint8Array): boolean {
 }
 
 /** The cards to which a card has links, and those that tell of what kind they are. */
-export const linksIn = (rel: string, bytes: Uint8Array): string[] =>
-  parseCard(Buffer.from(bytes).toString(), setOf(rel))?.links?.flatMap(({ to, v }) => [to, v]) ?? [];
+export function linksIn(rel: string, bytes: Buffer): string[] {
+  // Few cards have any, and to parse one takes long.
+  const card = bytes.includes('links') ? parseCard(bytes.toString(), setOf(rel)) : null;
+  return card?.links?.flatMap(({ to, v }) => [to, v]) ?? [];
+}
 
 const mapIn = (rel: string, bytes: Uint8Array) => parseMapJson(Buffer.from(bytes).toString(), setOf(rel));
 

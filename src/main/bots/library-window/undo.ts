@@ -1,6 +1,6 @@
 import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { annotationPath, foldName, nameWithEnding, setOf } from '@lumivane/core/library';
+import { annotationPath, foldName, inParallel, nameWithEnding, setOf } from '@lumivane/core/library';
 import { fromDiskName } from '../../disk-names/index.ts';
 import { patiently } from '../../regular-files/index.ts';
 import { makeFolder, type Writing } from '../../save/index.ts';
@@ -22,6 +22,8 @@ import {
   withPlaces,
 } from './records.ts';
 import { contentOf, fingerprint, isAt, isMissing, restore, statusOf } from './states.ts';
+
+const READS_AT_ONCE = 16;
 
 export interface Rewound {
   restored: string[];
@@ -85,22 +87,23 @@ async function putBack(undo: Undo, { rel, before, noted, from }: Entry): Promise
 }
 
 /** What lies in this folder of any collection. A disk may spell their names in another way. */
-async function* inAllSets(undo: Undo, folder: 'cards' | 'maps'): AsyncGenerator<string> {
+async function inAllSets(undo: Undo, folder: 'cards' | 'maps'): Promise<string[]> {
   const { ledger, place } = undo;
+  const found: string[][] = [];
   for (const set of (await readdir(ledger.root)).map(fromDiskName)) {
     const names = await readdir(place(`${set}/${folder}`)).catch((error) => {
       if (!isMissing(error)) undo.isUnsure = true;
       return [];
     });
-    yield* names.map((name) => `${set}/${folder}/${name}`);
+    found.push(names.map((name) => `${set}/${folder}/${name}`));
   }
+  return found.flat();
 }
 
 /** Maps of other collections may show a card, too. */
 async function cardsShownIn(undo: Undo): Promise<ReadonlySet<string>> {
   const shown = new Set<string>();
-  for await (const map of inAllSets(undo, 'maps')) {
-    if (!isMap(map)) continue;
+  for (const map of (await inAllSets(undo, 'maps')).filter(isMap)) {
     const bytes = await readFile(undo.place(map)).catch(() => Buffer.alloc(0));
     const { cards, isWhole } = cardsIn(map, bytes);
     for (const card of cards) shown.add(foldName(card));
@@ -117,9 +120,9 @@ async function keepLinked(undo: Undo): Promise<void> {
   const keys = new Map(made.filter((card) => going.has(card)).map((card) => [foldName(card), card]));
   if (keys.size === 0) return;
   const linked = new Map<string, string[]>();
-  for await (const rel of inAllSets(undo, 'cards')) {
+  await inParallel(await inAllSets(undo, 'cards'), READS_AT_ONCE, async (rel) => {
     const card = cardAt(rel);
-    if (!card) continue;
+    if (!card) return;
     const entry = entries.get(foldName(rel));
     const isRestored = entry && entry.before.k !== 'none' && (await untouched(undo, entry));
     const bytes = await (isRestored ? contentOf(entry.before, ledger.copies) : readFile(place(rel))).catch(() => {
@@ -127,7 +130,7 @@ async function keepLinked(undo: Undo): Promise<void> {
     });
     const targets = bytes ? linksIn(rel, bytes).flatMap((key) => keys.get(foldName(key)) ?? []) : [];
     if (targets.length > 0) linked.set(keys.get(foldName(card)) ?? card, targets);
-  }
+  });
   const follow = (card: string): void => {
     for (const target of linked.get(card) ?? [])
       if (going.delete(target)) {
