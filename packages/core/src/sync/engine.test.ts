@@ -579,6 +579,32 @@ it.each(['restore', 'delete'] as const)(
   },
 );
 
+it.each([
+  ['nothing', []],
+  ['all its files', Object.keys(LIBRARY)],
+])(
+  'deletes nothing that a backup lacks after a full disk cut its first run off, where others rewrote %s',
+  async (_, rewritten) => {
+    for (let room = 0; room < 4; room++) {
+      let asked = Number.NEGATIVE_INFINITY;
+      const { server, one, other } = await inStep({}, { hasRoom: () => asked < 0 || asked++ === room });
+      const backup = one.backup();
+      for (const path of [...rewritten, 'C/cards/new.md']) other.save(path, `newer ${path}`);
+      for (const device of [other, one]) await device.sync();
+      const there = [...server.files.keys()];
+      backup.files.delete('B/cards/1.md');
+      one.restore(backup, 'own');
+      // Archives keep the times of their files.
+      for (const [path, file] of backup.files) one.files.set(path, file);
+      asked = 0;
+      await expect(one.sync()).rejects.toThrow('The disk is full');
+      asked = Number.NEGATIVE_INFINITY;
+      await one.sync().catch(() => {});
+      expect([...server.files.keys()], `with room for file ${room}`).toEqual(expect.arrayContaining(there));
+    }
+  },
+);
+
 it('puts no backup over what was sent while the disk was full', async () => {
   for (let refused = 0; refused < 40; refused++) {
     let asked = Number.NEGATIVE_INFINITY;

@@ -52,13 +52,16 @@ export async function syncOnce({ only, ...options }: SyncOptions): Promise<Outco
   if (part?.isSettled) return part;
   const result = part?.result ?? noResult();
   let state: SyncState;
+  let isAdopted: boolean;
   try {
     if (part) await states.save(part.reached);
-    state = await startingState({ ...options, state: await states.read() });
+    const kept = await states.read();
+    state = await startingState({ ...options, state: kept });
+    isAdopted = state !== kept;
   } catch (error) {
     throw new SyncAbort(error, result, part?.reached);
   }
-  return syncFrom({ ...options, state }, result);
+  return syncFrom({ ...options, state, isAdopted }, result);
 }
 
 /** A run over some folders, of which alone the state is read. Where it can't settle them, it leaves them to a whole one. */
@@ -100,6 +103,7 @@ function startRun(
   result: SyncResult,
 ): Run & { state(): SyncState; noteReached(reached: SyncState, isWhole?: boolean): Promise<boolean> } {
   const { local, states, state: before, only: folders } = options;
+  let { isAdopted } = options;
   const records = new Map(Object.entries(before.files).map(([path, record]) => [keyOf(path), record]));
   const { server, isCopy, copied, hasDiverged, isAhead, memory } = before;
   const known: Run['known'] = { server, isCopy, copied, hasDiverged, isAhead, memory };
@@ -136,12 +140,18 @@ function startRun(
     };
   }
 
+  const save = (reached: SyncState): Promise<void> =>
+    states.save({ state: { ...reached, memory: known.memory, isAhead: known.isAhead }, folders });
+
   /**
    * Leaves the time in the library folder, and the whole state at the end of a run: a backup with an older one must not
    * pass for this folder, or what it lacks would pass for deleted. False when it could not.
    */
   async function noteReached({ isAhead: _, ...reached }: SyncState, isWhole = false): Promise<boolean> {
     known.isAhead = true;
+    // What was kept before would take a backup that has a later time for this folder.
+    if (isAdopted) await save(reached);
+    isAdopted = false;
     const isWritten = await (isWhole ? local.memory.write(reached) : local.memory.date(reached.time!, known.memory));
     if (isWritten) known.memory = reached.time;
     if (isWritten && isWhole) known.isAhead = undefined;
@@ -149,15 +159,14 @@ function startRun(
   }
 
   async function keep(reached: SyncState): Promise<void> {
-    const save = () => states.save({ state: { ...reached, memory: known.memory, isAhead: known.isAhead }, folders });
-    if (await noteReached(reached)) return save();
+    if (await noteReached(reached)) return save(reached);
     // A full disk has room for that. What lies there goes last: it may be all that tells of a restored backup.
     const former = known.memory;
     known.memory = undefined;
-    await save();
+    await save(reached);
     if (await local.memory.forget()) return;
     known.memory = former;
-    await save();
+    await save(reached);
   }
 
   let told = result.changed.length;

@@ -43,6 +43,8 @@ export interface SyncOptions extends Omit<FilePorts, OfRun> {
 export interface RunOptions extends SyncOptions {
   /** With which it begins; that of some folders alone where it looks only at them. */
   state: SyncState;
+  /** It is another than what earlier runs have kept. */
+  isAdopted?: boolean;
   /** All records with which it begins, unless the state has them. */
   known?: FilePorts['known'];
 }

@@ -317,8 +317,8 @@ export function simulatedDevice({ server, now, pause, ignoresCase, isShared, has
     /** Comes before and after each request of a window. */
     turn: isShared ? pause : undefined,
     backup: (): Backup => ({ files: new Map(files), bases: new Map(bases), memory: memory.state() }),
-    /** `foreign`: the folder itself, where another computer has synced it. */
-    restore(from: Backup, as: 'copy' | 'foreign' = 'copy'): void {
+    /** `own`: into the folder itself. `foreign`: that folder, where another computer has synced it. */
+    restore(from: Backup, as: 'copy' | 'own' | 'foreign' = 'copy'): void {
       files.clear();
       for (const [path, { text }] of from.files) save(path, text);
       bases.clear();
