@@ -195,6 +195,26 @@ test('a note and a card take the pictures along that lie beside them, in other f
   ]);
 });
 
+test('a note shows its own pictures where others of their names lie, also once its move is undone', async () => {
+  const written = (mark: string) =>
+    `a.png ![a.png](<pics/a${mark}.png?x=1.5> "a") ![[b${mark}.png|b.png]] [a.png](a.png)`;
+  await vault.importSource('Herbs', 'note.md', bytes(written('')), 'in');
+  for (const place of ['Herbs/sources/in', 'Trees/sources'])
+    for (const name of ['pics/a.png', 'b.png']) await fs.writeBinary(`${place}/${name}`, bytes(place + name));
+  await fs.writeBinary('Herbs/sources/in/b-2.png', bytes('another'));
+  await vault.moveSourceToSet('Herbs', 'sources/in/note.md', 'Trees');
+  const text = written('-2').replace('b-2', 'b-3');
+  expect(await vault.readSourceText('Trees', 'sources/note.md')).toBe(text);
+  await vault.undo();
+  expect(await vault.readSourceText('Herbs', 'sources/in/note.md')).toBe(text);
+  for (const place of ['Herbs/sources/in', 'Trees/sources'])
+    for (const [name, own] of [
+      ['pics/a-2.png', 'pics/a.png'],
+      ['b-3.png', 'b.png'],
+    ])
+      expect(fs.files.get(`${place}/${name}`)).toEqual(bytes(`Herbs/sources/in${own}`));
+});
+
 test('a source that is renamed after its move comes back all the same, under that name', async () => {
   await add('own', { source: dill });
   const { path } = await move();

@@ -1,5 +1,5 @@
 import { type Card, isInnerPath, newId, WORD_FIELDS } from '../formats/index.ts';
-import { decodeAddress, decodeText, isPictureName, mdImageRefs, picturePath } from '../text/index.ts';
+import { decodeAddress, decodeText, isPictureName, mdImageRefs, picturePath, renameImages } from '../text/index.ts';
 import { annotationPath } from './annotations.ts';
 import type { LibraryState } from './library-state.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
@@ -7,6 +7,7 @@ import { baseName, joinPath, parentOf, pathFrom, withoutStepsUp } from './paths.
 import { isThere, listWell, readSource } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
 import type { SourceKind } from './source-kinds.ts';
+import { readSourceText, replaceSourceText } from './source-text.ts';
 import type { SourceEntry } from './types.ts';
 
 export const readAsset = async (vault: LibraryState, set: string, path: string): Promise<Uint8Array | null> =>
@@ -136,51 +137,77 @@ const WITH_PICTURES: SourceKind[] = ['md', 'inkbook', 'inkcanvas'];
 const NAMED = /(?<=!\[\[)[^[\]|\n]+(?=[|\]])/g;
 const PICTURE = /\bassets\/[^\s"'()<>{}\\]+/g;
 
-/** Copies a picture to another set unless something lies there already; false when there is none to copy. */
-async function copyPicture(
+/** Copies to another set, under their names, the pictures that a text of this set shows. */
+export async function copyPictures(vault: LibraryState, set: string, text: string, target: string): Promise<void> {
+  for (const picture of new Set(text.match(PICTURE)?.flatMap((written) => [written, decodeAddress(written)]))) {
+    const copy = joinPath(target, picture);
+    const bytes = await readAsset(vault, set, picture);
+    if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
+  }
+}
+
+const BEFORE_ENDING = /(?=\.[a-z]+>?(?:[?#].*)?$)/i;
+
+/**
+ * Copies a picture to a place in another set. Where a different one lies there, it gets a mark into its name, in its own set
+ * too: the text that shows it may come back. Gives that mark, and null when there is no such picture.
+ */
+async function copyMarked(
   vault: LibraryState,
   set: string,
   picture: string,
   target: string,
-  place = picture,
-): Promise<boolean> {
-  const copy = joinPath(target, place);
+  place: string,
+): Promise<string | null> {
   const bytes = await readAsset(vault, set, picture);
-  if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
-  return bytes !== null;
+  for (let count = 1; bytes; count++) {
+    const mark = count > 1 ? `-${count}` : '';
+    const copies = [joinPath(set, picture), joinPath(target, place)].map((path) => path.replace(BEFORE_ENDING, mark));
+    const there = await Promise.all(copies.map((copy) => vault.fs.readBinary(copy)));
+    if (there.some((other) => other && !isSame(other, bytes))) continue;
+    for (const [at, copy] of copies.entries()) if (!there[at]) await vault.fs.writeBinary(copy, bytes);
+    return mark;
+  }
+  return null;
 }
 
-/** Copies to another set, under their names, the pictures that a text of this set shows. */
-export async function copyPictures(vault: LibraryState, set: string, text: string, target: string): Promise<void> {
-  for (const picture of new Set(text.match(PICTURE)?.flatMap((written) => [written, decodeAddress(written)])))
-    await copyPicture(vault, set, picture, target);
-}
-
-/**
- * The same for a source that goes to a folder there, with what is written over it and the pictures that it shows: they lie
- * beside it, or it only names them.
- */
-export async function copyPicturesOf(
+/** Copies the pictures that a note shows: they lie beside it, or it only names them. */
+async function copyPicturesOfNote(
   vault: LibraryState,
-  { set, path, kind }: SourceEntry,
+  { set, path }: SourceEntry,
   target: string,
   folder: string,
 ): Promise<void> {
-  const files = [annotationPath(path), ...(WITH_PICTURES.includes(kind) ? [path] : [])];
-  for (const file of files) {
+  const text = (await readSourceText(vault, set, path)) ?? '';
+  const marks = new Map<string | null, string>();
+  for (const written of mdImageRefs(text, picturePath)) {
+    const picture = withoutStepsUp(written);
+    const copy = async (from: string | null, place = joinPath(folder, picture)) =>
+      from === null ? null : copyMarked(vault, set, from, target, place);
+    const mark =
+      (picture.startsWith('assets/') ? await copy(picture, picture) : null) ??
+      (await copy(pathFrom(parentOf(path), written))) ??
+      (await copy(await findPicture(vault, set, picture)));
+    if (mark) marks.set(written, mark);
+  }
+  if (marks.size === 0) return;
+  const rename = (address: string) => address.replace(BEFORE_ENDING, marks.get(picturePath(address)) ?? '');
+  // A text in an encoding that can't be written goes as it is.
+  await replaceSourceText(vault, set, path, renameImages(text, rename), text).catch(() => {});
+}
+
+/** The same for a source that goes to a folder there, with what is written over it and the pictures that it shows. */
+export async function copyPicturesOf(
+  vault: LibraryState,
+  source: SourceEntry,
+  target: string,
+  folder: string,
+): Promise<void> {
+  const { set, path, kind } = source;
+  if (kind === 'md') await copyPicturesOfNote(vault, source, target, folder);
+  for (const file of [annotationPath(path), ...(WITH_PICTURES.includes(kind) ? [path] : [])]) {
     const bytes = await readSource(vault, set, file);
-    if (!bytes) continue;
-    const text = decodeText(bytes);
-    await copyPictures(vault, set, text, target);
-    for (const written of file === path && kind === 'md' ? mdImageRefs(text, picturePath) : []) {
-      const picture = withoutStepsUp(written);
-      if (picture.startsWith('assets/') && (await copyPicture(vault, set, picture, target))) continue;
-      const place = joinPath(folder, picture);
-      const beside = pathFrom(parentOf(path), written);
-      if (beside && (await copyPicture(vault, set, beside, target, place))) continue;
-      const named = await findPicture(vault, set, picture);
-      if (named) await copyPicture(vault, set, named, target, place);
-    }
+    if (bytes) await copyPictures(vault, set, decodeText(bytes), target);
   }
 }
 

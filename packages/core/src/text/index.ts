@@ -10,7 +10,7 @@ export { withoutMentions } from './mentions.ts';
 export { type Hunk, matchLines, mergeText3, sideHunks } from './merge-lines.ts';
 export { mergeTexts, textChanges } from './merge-texts.ts';
 export { addressOfNamed, nameInAddress } from './named-pictures.ts';
-export { isPictureName, mdImageRefs, normalizeRel, picturePath } from './note-pictures.ts';
+export { isPictureName, mdImageRefs, normalizeRel, picturePath, renameImages } from './note-pictures.ts';
 export { plainName } from './plain-name.ts';
 export { plainText } from './plain-text.ts';
 export { FORMULA, readableText } from './readable-text.ts';

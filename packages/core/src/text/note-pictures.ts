@@ -34,3 +34,17 @@ export function mdImageRefs(text: string, pathOf = normalizeRel): Set<string> {
   );
   return new Set(addresses.map(pathOf).filter((path) => path !== null));
 }
+
+/** The text with what `rename` gives in place of each image's address. */
+export function renameImages(text: string, rename: (address: string) => string): string {
+  const places = forms.flatMap((form) =>
+    Array.from(text.matchAll(new RegExp(form, `${form.flags}d`)), ({ indices }) => indices!.slice(1).find(Boolean)!),
+  );
+  let renamed = text;
+  for (const [from, to] of places.sort(([one], [other]) => other - one)) {
+    const address = text.slice(from, to);
+    const other = rename(address);
+    if (other !== address) renamed = renamed.slice(0, from) + other + renamed.slice(to);
+  }
+  return renamed;
+}
