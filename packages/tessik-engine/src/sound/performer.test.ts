@@ -338,6 +338,27 @@ test('lanes move faders, effects and pedals', () => {
   expect(worstBreak(heard.slice(500))).toBeLessThan(0.001);
 });
 
+test('what a lane has moved is in its usual place when the lane is gone', () => {
+  const song = testSong({ bars: 4, tracks: [{ id: 'a', instrument: organ, notes: [[0, 16, 60]] }] });
+  const hushed = structuredClone(song);
+  hushed.lanes.l = { id: 'l', target: { kind: 'controller', trackId: 'a', controller: 'cc11' } };
+  hushed.controlPoints.p = { id: 'p', laneId: 'l', tick: 0, value: 0, interp: 'linear' };
+  const { performer, change, heard, play } = stage(hushed);
+  const peak = () => {
+    play(0.3);
+    return Math.max(
+      ...heard
+        .splice(0)
+        .slice(-BLOCK * 20)
+        .map(Math.abs),
+    );
+  };
+  performer.play();
+  expect(peak()).toBeLessThan(0.001);
+  change(song);
+  expect(peak()).toBeGreaterThan(0.01);
+});
+
 test('a limiter on the master makes all of it late alike, clicks too', () => {
   const heardWith = (inserts: StripRow['inserts']) => {
     const song = toneSong({ faderDb: -20 });

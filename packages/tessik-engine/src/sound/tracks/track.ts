@@ -1,6 +1,6 @@
-import { valueAtTick } from '@lumivane/core/music';
+import { sameValue, valueAtTick } from '@lumivane/core/music';
 import type { Program } from '../instruments/index.ts';
-import type { NotePlan, TrackPlan } from '../plan/index.ts';
+import type { Lane, NotePlan, TrackPlan } from '../plan/index.ts';
 import { Sampler } from '../sampler/index.ts';
 import type { Banks } from './banks.ts';
 import { ClipPlayer } from './clip-player.ts';
@@ -62,9 +62,11 @@ export class Track {
   /** What sounds goes on as far as the new plan still has it. */
   update(plan: TrackPlan, banks: Banks, position: number, playing: boolean): void {
     if (plan === this.plan) return;
+    const before = this.plan?.controllers ?? [];
     this.plan = plan;
     if (plan.program) this.take(plan.program, banks);
     else this.instrument?.leave(new Set());
+    this.letGo(before.filter(({ target }) => !plan.controllers.some((lane) => sameValue(lane.target, target))));
     this.notes = plan.program ? plan.notes : NO_NOTES;
     this.next = firstFrom(this.notes.on, position);
     this.remember(this.next);
@@ -155,11 +157,14 @@ export class Track {
 
   /** Moves pedals, bends and the like to where their lanes have them at a tick. */
   control(tick: number): void {
-    if (!this.plan || !this.instrument) return;
-    for (const { target, points } of this.plan.controllers) {
-      if (target.kind !== 'controller') continue;
-      this.instrument.control(target.controller, valueAtTick(points, tick));
-    }
+    for (const { target, points } of this.plan?.controllers ?? [])
+      if (target.kind === 'controller') this.instrument?.control(target.controller, valueAtTick(points, tick));
+  }
+
+  /** Pedals, bends and the like go back to their usual places when their lanes are gone. */
+  private letGo(lanes: readonly Lane[]): void {
+    for (const { target } of lanes)
+      if (target.kind === 'controller') this.instrument?.control(target.controller, undefined);
   }
 
   private nextEvent(): number {
