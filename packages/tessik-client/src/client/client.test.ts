@@ -273,6 +273,16 @@ describe('a project', () => {
     expect([project.status, name(), client.gen, project.lintIssues('t')]).toEqual(['ready', 'saved', 7, undefined]);
   });
 
+  it('sounds on the system’s own output when the chosen one has gone with the engine', async () => {
+    answers['audio.start'] = () => ({ alreadyRunning: true });
+    await project.startAudio({ deviceId: 'd' });
+    answers['audio.start'] = ({ deviceId }) =>
+      deviceId ? Promise.reject({ code: 'not_available', message: 'Gone' }) : { alreadyRunning: false };
+    const next = engine();
+    await client.attachPort(next.port);
+    expect(next.methods().slice(-3)).toEqual(['audio.start', 'audio.start', 'host.subscribe']);
+  });
+
   it('stays offline when the next engine dies too, and goes on with the one after', async () => {
     answers['audio.start'] = () => ({ alreadyRunning: true });
     await project.startAudio();

@@ -298,7 +298,10 @@ export class ProjectClient extends ProjectRequests {
     try {
       await this.startAudio({ ...options, startPlaying: false });
     } catch (error) {
-      if (!isDisconnected(error)) this.audio = null;
+      if (isDisconnected(error)) return;
+      // The output may have gone meanwhile.
+      if (options.deviceId) await this.#resumeAudio({ ...options, deviceId: null });
+      else this.audio = null;
     }
   }
 

@@ -1,5 +1,5 @@
-import { barStartTick, PROJECT_ROW, pitchOfTypingKey } from '@lumivane/core/music';
-import type { MakePart } from '../engine/index.ts';
+import { barStartTick, PROJECT_ROW, pitchOfTypingKey, REFUSALS } from '@lumivane/core/music';
+import { type MakePart, refusal } from '../engine/index.ts';
 import { automatable } from './automatable.ts';
 import { listDevices } from './devices.ts';
 import { OFFERED_EFFECTS } from './effects/index.ts';
@@ -14,7 +14,13 @@ export const makeSound: MakePart = (context) => {
     methods: {
       'audio.start': async ({ project, deviceId, startPlaying }) => {
         const playback = of(project);
-        const started = await playback.start(deviceId ?? undefined);
+        const started = await playback.start(deviceId ?? null);
+        const { alreadyRunning, silent } = started;
+        if (deviceId && silent !== undefined && !alreadyRunning && (await listDevices()).outputs.length > 0) {
+          // Whoever named it can choose another.
+          await playback.end();
+          throw refusal(REFUSALS.notAvailable, silent, silent);
+        }
         if (startPlaying) await playback.play();
         return { ...started, prepare: playback.prepare };
       },

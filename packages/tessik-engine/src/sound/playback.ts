@@ -301,12 +301,12 @@ export class Playback {
     this.worker?.postMessage(message);
   }
 
-  /** Opens the device, if there is one, and begins to keep ahead of it. */
-  async start(device = this.device): Promise<{ alreadyRunning: boolean; silent?: string }> {
+  /** Opens the device, if there is one, and begins to keep ahead of it. Null is the system's own. */
+  async start(device: string | null | undefined = this.device): Promise<{ alreadyRunning: boolean; silent?: string }> {
     const alreadyRunning = this.running !== undefined;
     // Another window may have asked, which knows neither the place nor the speed yet.
     if (alreadyRunning) this.reports = -1;
-    else this.device = device;
+    else this.device = device ?? undefined;
     this.running ??= this.open();
     const { silent } = await this.running;
     return { alreadyRunning, ...(silent !== undefined && { silent }) };

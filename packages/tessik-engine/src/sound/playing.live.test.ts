@@ -75,6 +75,21 @@ test('an output that goes away is replaced, and the user hears of it', async (co
   expect(fromFirstSound((await hearing.stop()).samples).length).toBeGreaterThan(SOUND_RATE / 2);
 });
 
+test('a start that names no output goes to the system’s own, also after another could not be used', async (context) => {
+  const card = await startSoundCard(context);
+  closing.push(card.close);
+  const music = await start();
+  await expect(music.call('audio.start', { deviceId: 'gone' })).rejects.toThrow('No sound device');
+  expect(await music.call('audio.start')).not.toHaveProperty('silent');
+  await music.call('audio.setOutputDevice', { deviceId: 'second' });
+  await music.call('audio.stop');
+  await music.call('audio.start');
+  const hearing = await card.listen('out');
+  await music.call('transport.play');
+  await music.until((event) => isPosition(event) && event.tick > 2000);
+  expect(fromFirstSound((await hearing.stop()).samples).length).toBeGreaterThan(SOUND_RATE / 2);
+});
+
 test('a sound server is found where ALSA itself knows no way to it', async (context) => {
   const card = await startSoundCard(context);
   closing.push(card.close);
