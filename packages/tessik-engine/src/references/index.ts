@@ -97,8 +97,6 @@ export const makeReferences: MakePart = (context) => {
         const start = region ? Math.round(region.startSec * sampleRate) : 0;
         const end = region ? Math.min(frames, Math.round(region.endSec * sampleRate)) : frames;
         const { startBar = 1, endBar = song.bars.totalBars } = region?.mixBars ?? {};
-        // The region's start is heard at the bar that it belongs to.
-        const shift = start - Math.round(sampleOfTick(playback.time, barStartTick(song.bars, startBar)));
         let gainDb = 0;
         if (matchBy !== 'off') {
           const part = matchBy === 'region' && region !== undefined;
@@ -109,7 +107,9 @@ export const makeReferences: MakePart = (context) => {
         }
         if (asked.get(song) !== attempt) return now();
         heard.set(song, { listening: listen, gainDb });
-        playback.hearReference({ material, shift, gain: gainOf(gainDb) });
+        // The region's start is heard at the bar that it belongs to.
+        const tick = barStartTick(song.bars, startBar);
+        playback.hearReference({ material, frame: start, tick, gain: gainOf(gainDb) });
         return now();
       },
     },

@@ -85,8 +85,8 @@ it.each([
 
 describe('what was chosen a moment before holds from the first sample', () => {
   const organ = { engine: 'synth', program: 16 } as const;
-  const planOf = (strip: Partial<StripRow> = {}) => {
-    const song = testSong({ tracks: [{ id: 'organ', instrument: organ, notes: [[0, 4, 60]], strip }] });
+  const planOf = (strip: Partial<StripRow> = {}, bpm = 120) => {
+    const song = testSong({ bpm, tracks: [{ id: 'organ', instrument: organ, notes: [[0, 4, 60]], strip }] });
     return planChange(undefined, new Planner().plan(song).song);
   };
 
@@ -120,12 +120,14 @@ describe('what was chosen a moment before holds from the first sample', () => {
     expect(start({ do: 'gain', db: Number.NEGATIVE_INFINITY }).peak).toBe(0);
   });
 
-  it('a reference', () => {
+  it('a reference, at its bar in the newest tempo', () => {
     const folder = mkdtempSync(join(tmpdir(), 'player-'));
     onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-    const material = { file: join(folder, 'silence.f32'), channels: 1, frames: 48_000, sampleRate: 48_000 } as const;
-    writeFileSync(material.file, new Float32Array(material.frames));
-    expect(start({ do: 'reference', reference: { material, shift: 0, gain: 1 } }).peak).toBeLessThan(0.001);
+    const material = { file: join(folder, 'steady.f32'), channels: 1, frames: 48_000, sampleRate: 48_000 } as const;
+    writeFileSync(material.file, new Float32Array(material.frames).fill(0.5));
+    const late: ToPlayer = { do: 'reference', reference: { material, frame: 0, tick: 960, gain: 1 } };
+    expect(start(late).peak).toBeLessThan(0.001);
+    expect(start(late, { do: 'plan', change: planOf({}, 960) }).peak).toBeCloseTo(0.5);
   });
 
   it('a muted track on another device', () => {

@@ -77,7 +77,8 @@ export class Player {
   /** The device takes over from the last one where that stood. */
   use(sink: Sink): void {
     // What was muted a moment ago still fades on the old device, and never begins on the new one.
-    if (this.plan) arrive(() => this.chunk());
+    const { plan } = this;
+    if (plan) arrive(() => this.chunk(plan));
     this.sink = sink;
     this.timeline = new Timeline();
     this.frame = 0;
@@ -215,7 +216,7 @@ export class Player {
     this.wasResting = this.resting;
     const aheadMs = this.performer.running ? this.aheadMs : Math.min(this.aheadMs, KEYS_AHEAD_MS);
     const until = now + (aheadMs * this.sampleRate) / 1000;
-    while (this.plan && this.frame < until && !this.resting) this.chunk();
+    while (this.plan && this.frame < until && !this.resting) this.chunk(this.plan);
     this.listenForBeep();
     this.report();
   }
@@ -240,7 +241,7 @@ export class Player {
 
   private readonly feedInputs = () => this.monitor.feed(this.performer.mixer);
 
-  private chunk(): void {
+  private chunk({ time }: SongPlan): void {
     const left = new Float32Array(CHUNK);
     const right = new Float32Array(CHUNK);
     for (let at = 0; at < CHUNK; at += BLOCK) {
@@ -248,7 +249,7 @@ export class Player {
       this.endAtEnd();
       const position = this.performer.playing ? this.performer.position : undefined;
       this.performer.block(this.feedInputs);
-      this.reference.process(this.performer.left, this.performer.right, position);
+      this.reference.process(this.performer.left, this.performer.right, position, time);
       this.monitor.feedDirect(this.performer.left, this.performer.right);
       this.endKeys();
       this.output(left, right, at);

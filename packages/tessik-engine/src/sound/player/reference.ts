@@ -1,11 +1,13 @@
+import { sampleOfTick, type TimeMap } from '@lumivane/core/music';
 import { type Material, MaterialReader } from '../../material/index.ts';
 import { BLOCK, glide } from '../effects/index.ts';
 
 /** A finished recording that is heard in the place of the mix. */
 export interface ReferencePlan {
   material: Material;
-  /** What is added to the playhead's sample to find the frame that sounds. */
-  shift: number;
+  /** This frame of it is heard at this tick of the song. */
+  frame: number;
+  tick: number;
   gain: number;
 }
 
@@ -32,7 +34,7 @@ export class Reference {
   }
 
   /** Changes a block that began at `position`; keys played by hand are heard while the song stands. */
-  process(left: Float32Array, right: Float32Array, position: number | undefined): void {
+  process(left: Float32Array, right: Float32Array, position: number | undefined, time: TimeMap): void {
     if (this.wanted && (this.plan?.material.file === this.wanted.material.file || this.share === 0)) this.open();
     const { plan, reader } = this;
     const target = this.wanted === plan && plan && position !== undefined ? 1 : 0;
@@ -41,7 +43,10 @@ export class Reference {
     if (target === 0 && this.share === 0) return;
     const before = this.share;
     this.share = begins || Math.abs(target - before) < 0.001 ? target : glide(before, target);
-    if (plan && position !== undefined) reader?.read(position + plan.shift, this.left, this.right, 0, BLOCK);
+    if (plan && position !== undefined) {
+      const from = position + plan.frame - Math.round(sampleOfTick(time, plan.tick));
+      reader?.read(from, this.left, this.right, 0, BLOCK);
+    }
     const gain = plan?.gain ?? 0;
     for (let i = 0; i < BLOCK; i++) {
       const share = before + ((this.share - before) * i) / BLOCK;
