@@ -776,6 +776,22 @@ it.each([
   },
 );
 
+it('has an excerpt follow a source that another device renames before it hears when that was added', async () => {
+  const { one, other } = await inStep();
+  one.save('A/sources/paper.md', 'the paper');
+  for (const device of [one, other]) await device.sync();
+  one.save('A/.set.json', '{"name":"A","sourceAdded":{"paper.md":"2026-01-02T00:00:00.000Z"}}');
+  one.save('A/cards/new.md', '---\nid: new\nkind: excerpt\nsource: sources/paper.md\ncreated: 2026-01-01\n---\n');
+  other.files.set('A/sources/essay.md', other.files.get('A/sources/paper.md')!);
+  other.files.delete('A/sources/paper.md');
+  for (const device of [one, other, one]) await device.sync();
+  for (const device of [one, other])
+    expect(device.texts()).toMatchObject({
+      'A/cards/new.md': expect.stringContaining('source: sources/essay.md'),
+      'A/sources/essay.md': 'the paper',
+    });
+});
+
 it('follows sources whose folder was renamed in case only, and syncs all else with them', async () => {
   const { one, other } = await inStep();
   one.save('A/sources/papers/x.md', 'the paper');

@@ -95,8 +95,9 @@ export function sourceRenames(names: MovedNames, ports: Ports) {
       const remote =
         source.local && !dated.local.has(source) && (await sameContent(source, sources, 'remote', dated.remote));
       if (remote) theirs.set(source, remote);
-      const local =
-        source.remote && !dated.remote.has(source) && (await sameContent(source, sources, 'local', dated.local));
+      // Its date may have come after it was renamed here.
+      const isSame = source.remote && !(source.remote.changed && dated.remote.has(source));
+      const local = isSame && (await sameContent(source, sources, 'local', dated.local));
       if (!local) continue;
       own.set(source.key, local.key);
       moves.set(source.key, local.key);
