@@ -1339,6 +1339,18 @@ it('keeps the words of a card that lies in two sets, and that each device has de
   for (const device of [one, other]) expect(Object.values(device.texts()).join()).toContain('written');
 });
 
+it('keeps a card that one device takes back out of the set to which another one is still moving it', async () => {
+  const { one, other } = await crossing({}, {});
+  const former = other.texts()['B/maps/m.map.json']!;
+  await one.sync({ only: ['B'] });
+  await other.sync();
+  other.files.delete('B/cards/x.md');
+  other.save('B/maps/m.map.json', former);
+  for (const device of [other, one, other, one]) await device.sync();
+  expect(other.texts()).toEqual(one.texts());
+  expect(Object.values(one.texts()).join()).toContain('middle');
+});
+
 it.each(['A', 'B'])('keeps a document of which two devices have each deleted another copy, one in %s', async (set) => {
   const { one, other } = await inStep();
   one.save('B/.set.json', '{"name":"B"}');

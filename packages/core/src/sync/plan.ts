@@ -222,24 +222,26 @@ export function annotatedMeanwhile(entries: readonly Entry[]): Entry[] {
 }
 
 /**
- * Sources of which each side has deleted another copy, or that two devices have renamed to each other's names, or moved to
- * another set and back: both would go, and nothing of them be left.
+ * Sources and cards of which each side has deleted another copy, or that two devices have renamed to each other's names, or
+ * moved to another set and back: both would go, and nothing of them be left.
  */
 export function deletedCrosswise(entries: readonly Entry[]): Entry[] {
-  const sources = entries.filter((entry) => entry.record && (entry.local || entry.remote) && isSource(entry));
-  const going = sources.filter(({ local, remote }) => !local !== !remote && !(local ?? remote)!.changed);
-  if (!going.some(({ local }) => local) || !going.some(({ remote }) => remote)) return [];
+  const items = entries.filter(
+    (entry) => entry.record && (entry.local || entry.remote) && (isSource(entry) || isCard(entry.key)),
+  );
+  const going = new Set(items.filter(({ local, remote }) => !local !== !remote && !(local ?? remote)!.changed));
+  if (!going.values().some(({ local }) => local) || !going.values().some(({ remote }) => remote)) return [];
   const sets = new Set(
     entries.flatMap(({ key, local, remote }) => (isSetFile(key) && local && remote ? setOf(key) : [])),
   );
   return Map.groupBy(
-    sources.filter(({ key }) => sets.has(setOf(key))),
-    ({ record }) => record!.hash,
+    items.filter(({ key }) => sets.has(setOf(key))),
+    ({ key, record }) => (isCard(key) ? baseName(key) : record!.hash),
   )
     .values()
     .toArray()
     .flatMap((copies) => {
-      const isLost = copies.every((entry) => going.includes(entry)) && copies.some(({ remote }) => remote);
+      const isLost = copies.every((entry) => going.has(entry)) && copies.some(({ remote }) => remote);
       const kept = isLost && copies.find(({ local }) => local);
       return kept ? entries.filter(({ key }) => key === kept.key || key === annotationPath(kept.key)) : [];
     });
