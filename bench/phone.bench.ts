@@ -34,9 +34,12 @@ async function timeStart(phone: Page): Promise<{ time: number; urls: string[] }>
     if (request.method() === 'GET' && /^http.*\/(assets\/.*)?$/.test(request.url())) urls.push(request.url());
   };
   const session = await phone.context().newCDPSession(phone);
+  const address = phone.url();
+  // The way out of the last page is not part of it.
+  await phone.goto('about:blank');
   await session.send('Network.clearBrowserCache');
   phone.on('request', note);
-  await phone.reload({ waitUntil: 'commit' });
+  await phone.goto(address, { waitUntil: 'commit' });
   const time = await phone.evaluate(async () => {
     // A page that another one covers draws once in a second.
     while (!document.querySelector('.composer')?.checkVisibility())

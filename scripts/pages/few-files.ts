@@ -1,12 +1,12 @@
 import { fileURLToPath } from 'node:url';
 import type { Rolldown } from 'vite';
 
-const source = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url)).replaceAll('\\', '/');
+export const source = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url)).replaceAll('\\', '/');
 
 /** Pages that show no interface, or only after a login. */
 const pagesApart = ['remote.html', 'widget-host.html', 'english.ts'].map((name) => source(`src/renderer/${name}`));
 /** What a phone shows first, and a computer's window only when a chat is opened. */
-export const chatScreen: string = source('packages/ui/src/agents/zarize/ZarizeScreen.tsx');
+const chatScreen = source('packages/ui/src/agents/zarize/ZarizeScreen.tsx');
 /** On a phone the interface's modules run before it is connected, and these only then. */
 const ownModules = source('src/renderer/');
 /** The login imports a folder that has them, but uses none. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 import type { Plugin, Rolldown } from 'vite';
-import { chatScreen } from './few-files.ts';
+import { source } from './few-files.ts';
 import { withScript } from './policy.ts';
 
 const shortestCompressed = 1024;
@@ -20,10 +20,13 @@ const hint = (path: string): string =>
     ? `<link rel="modulepreload" fetchpriority="low" crossorigin href="./${path}">`
     : `<link rel="preload" as="style" fetchpriority="low" crossorigin href="./${path}">`;
 
-/** The files of a phone's first screen, which its page loads as soon as it can, with all that they import. */
+/** A phone's first screen, and what fetches its last chat: it shows nothing before both are there. */
+const firstScreen = ['zarize/index.ts', 'chat/turns/receiver.ts'].map((path) => source(`packages/ui/src/agents/${path}`));
+
+/** The files of the first screen, with all that they import. */
 function firstScreenFiles(bundle: Rolldown.OutputBundle): string[] {
   const parts = Object.values(bundle).filter((part) => part.type === 'chunk');
-  const chunks = new Set(parts.filter(({ moduleIds }) => moduleIds.includes(chatScreen)));
+  const chunks = new Set(parts.filter(({ moduleIds }) => moduleIds.some((id) => firstScreen.includes(id))));
   for (const { imports } of chunks) for (const part of parts) if (imports.includes(part.fileName)) chunks.add(part);
   return [...chunks].flatMap(({ fileName, viteMetadata }) => [fileName, ...(viteMetadata?.importedCss ?? [])]);
 }
