@@ -21,7 +21,9 @@ const hint = (path: string): string =>
     : `<link rel="preload" as="style" fetchpriority="low" crossorigin href="./${path}">`;
 
 /** A phone's first screen, and what fetches its last chat: it shows nothing before both are there. */
-const firstScreen = ['zarize/index.ts', 'chat/turns/receiver.ts'].map((path) => source(`packages/ui/src/agents/${path}`));
+const firstScreen = ['zarize/index.ts', 'chat/turns/receiver.ts'].map((path) =>
+  source(`packages/ui/src/agents/${path}`),
+);
 
 /** The files of the first screen, with all that they import. */
 function firstScreenFiles(bundle: Rolldown.OutputBundle): string[] {
