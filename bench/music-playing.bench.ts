@@ -1,9 +1,12 @@
 import type { OpenProject } from '@lumivane/core/music';
 import type { Page } from 'playwright-core';
 import { askEngine, askForPort, closeAll, createSandbox, plainBrowser, startMusic } from '../tests/harness/index.ts';
-import { longestFrame, middleOfNine, middleOfThree } from './pointer-frames.ts';
+import { middlePair } from './measuring.ts';
+import { longestFrame, middleOfThree } from './pointer-frames.ts';
 
 const POINTS = 2000;
+/** By turns with the bare canvas. */
+const DRAGS = 15;
 const SOUNDS = 3000;
 const LANE = { width: 1240, height: 48 };
 /** Of a fader, from the lane's lower edge to its upper one, each so far from the lane's own. */
@@ -107,12 +110,12 @@ export default async function* musicPlayingBench() {
     await page.getByRole('button', { name: '自动化', exact: true }).click();
     await page.locator('.mu-au-band').waitFor();
     await page.waitForTimeout(1000);
-    const drag = await middleOfNine(() => dragPoint(page));
-    const bare = await page.context().newPage();
-    const baseline = await middleOfNine(() => dragOnCanvas(bare));
+    const bare = await (await plainBrowser()).newPage();
+    const drags: [number, number][] = [];
+    while (drags.length < DRAGS) drags.push([await dragPoint(page), await dragOnCanvas(bare)]);
     await bare.close();
     const name = 'longest frame while one of 2,000 automation points is dragged';
-    yield { name, value: drag, baseline, unit: 'ms', aim: 1.5 };
+    yield { name, ...middlePair(drags), unit: 'ms', aim: 1.5 };
 
     await askEngine(page, 'library.mount', { args: { path: sandbox.path('many') } });
     await page.getByRole('button', { name: '资源库' }).click();
