@@ -388,14 +388,26 @@ it('takes a new map back once nobody has written in its cards any more', async (
   expect(content()).toEqual({});
 });
 
-it.each<[string, string, left: string[]]>([
-  ['names one of them', map('x').replace('"x"', '"S/a"').slice(0, -3), ['.trash/b.md', cardFile('a')]],
-  ['may have shown any', '', ['.trash/a.md', '.trash/b.md']],
-])('loses no new card for good while a damaged map elsewhere %s', async (_, damaged, left) => {
-  put('T/maps/b.map.json', damaged);
+const otherMap = 'T/maps/b.map.json';
+it.each<[string, path: string, string, left: string[]]>([
+  [
+    'a damaged map elsewhere names one of them',
+    otherMap,
+    map('x').replace('"x"', '"S/a"').slice(0, -3),
+    ['.trash/b.md', cardFile('a')],
+  ],
+  ['a damaged map elsewhere may have shown any', otherMap, '', ['.trash/a.md', '.trash/b.md']],
+  [
+    'a damaged card may have links to any',
+    'T/cards/c.md',
+    '---\nid: c\nlinks: [{to: S/a, v: A\n---\n',
+    ['.trash/a.md', '.trash/b.md'],
+  ],
+])('loses no new card for good while %s', async (_, path, damaged, left) => {
+  put(path, damaged);
   await play(['a', 'b'].map((id) => ['write', cardFile(id), card(id)]));
   await ledger().rewind(run, () => {});
-  expect(Object.keys(content()).sort()).toEqual([...left, 'T/maps/b.map.json']);
+  expect(Object.keys(content()).sort()).toEqual([...left, path]);
 });
 
 it.each<[string, Step[], left: string[]]>([
@@ -409,6 +421,11 @@ it.each<[string, Step[], left: string[]]>([
     'handwriting over it',
     [['user', 'S/sources/.d.pdf.ink', '{}']],
     ['.trash/p.png', 'S/sources/.d.pdf.ink', 'S/sources/d.pdf'],
+  ],
+  [
+    'a copy of its card in another collection',
+    [['user', 'T/cards/copy.md', card('copy').replace('title', 'origin: {set: S, source: sources/d.pdf}\ntitle')]],
+    ['.trash/p.png', 'S/sources/d.pdf', 'T/cards/copy.md'],
   ],
 ])('leaves a new source or picture only to who needs it: %s', async (_, steps, left) => {
   const cites = card('a', '![](assets/p.png)').replace('title', 'source: sources/d.pdf\ntitle');

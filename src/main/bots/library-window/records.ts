@@ -5,7 +5,9 @@ import {
   type MapNode,
   mapToJson,
   parseCard,
+  parseJson,
   parseMapJson,
+  recordOf,
   SET_FILE,
 } from '@lumivane/core/formats';
 import { cardsShown, MOVES_FILE, mergeMap3, setOf, walkMapNodes, withNodesOf } from '@lumivane/core/library';
@@ -35,11 +37,18 @@ export function isUnedited(bytes: Uint8Array): boolean {
   return card !== null && (card.updated ?? card.created) === card.created;
 }
 
-/** The cards to which a card has links, and those that tell of what kind they are. */
-export function linksIn(rel: string, bytes: Buffer): string[] {
+/** The cards to which a card has links, and those that tell of what kind they are. Null when nobody can tell. */
+export function linksIn(rel: string, bytes: Buffer): string[] | null {
   // Few cards have any, and to parse one takes long.
-  const card = bytes.includes('links') ? parseCard(bytes.toString(), setOf(rel)) : null;
-  return card?.links?.flatMap(({ to, v }) => [to, v]) ?? [];
+  if (!bytes.includes('links')) return [];
+  const card = parseCard(bytes.toString(), setOf(rel));
+  return card && (card.links?.flatMap(({ to, v }) => [to, v]) ?? []);
+}
+
+/** The source from which a card was cut before it was copied to another collection, or an empty text. */
+export function originIn(rel: string, text: string): string {
+  const origin = text.includes('origin') ? parseCard(text, setOf(rel))?.origin : undefined;
+  return origin ? `${origin.set}/${origin.source}` : '';
 }
 
 const mapIn = (rel: string, bytes: Uint8Array) => parseMapJson(Buffer.from(bytes).toString(), setOf(rel));
@@ -101,6 +110,6 @@ export function isOnlyArranged(rel: string, one: Uint8Array, other: Uint8Array, 
 
 /** Whether a collection's file differs in nothing but when it was last looked at. */
 export function isOnlyOpened(one: Uint8Array, other: Uint8Array): boolean {
-  const [first, second] = [one, other].map((bytes) => ({ ...JSON.parse(Buffer.from(bytes).toString()), opened: '' }));
-  return isDeepStrictEqual(first, second);
+  const [first, second] = [one, other].map((bytes) => recordOf(parseJson(Buffer.from(bytes).toString())));
+  return isDeepStrictEqual({ ...first, opened: '' }, { ...second, opened: '' });
 }

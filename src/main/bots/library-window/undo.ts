@@ -18,6 +18,7 @@ import {
   isUnedited,
   linksIn,
   mergedRecord,
+  originIn,
   withoutCards,
   withPlaces,
 } from './records.ts';
@@ -125,35 +126,36 @@ async function keepLinked(undo: Undo): Promise<void> {
     if (!card) return;
     const entry = entries.get(foldName(rel));
     const isRestored = entry && entry.before.k !== 'none' && (await untouched(undo, entry));
-    const bytes = await (isRestored ? contentOf(entry.before, ledger.copies) : readFile(place(rel))).catch(() => {
-      undo.isUnsure = true;
-    });
-    const targets = bytes ? linksIn(rel, bytes).flatMap((key) => keys.get(foldName(key)) ?? []) : [];
+    const reading = isRestored ? contentOf(entry.before, ledger.copies) : readFile(place(rel));
+    const bytes = await reading.catch(() => null);
+    const links = bytes && linksIn(rel, bytes);
+    if (!links) undo.isUnsure = true;
+    const targets = links?.flatMap((key) => keys.get(foldName(key)) ?? []) ?? [];
     if (targets.length > 0) linked.set(keys.get(foldName(card)) ?? card, targets);
   });
-  const follow = (card: string): void => {
+  const staying = [...linked.keys()].filter((card) => !going.has(card));
+  for (const card of staying)
     for (const target of linked.get(card) ?? [])
       if (going.delete(target)) {
         kept.add(target);
-        follow(target);
+        staying.push(target);
       }
-  };
-  for (const card of linked.keys()) if (!going.has(card)) follow(card);
 }
 
-async function citedByCards({ ledger, place }: Undo): Promise<ReadonlySet<string>> {
+/** The sources and pictures that cards name. A copy in another collection leads to the source from which it was cut. */
+async function citedByCards(undo: Undo): Promise<ReadonlySet<string>> {
   const cited = new Set<string>();
-  const documents = ledger.entries.map(({ rel }) => rel).filter(isDocument);
-  for (const [set, rels] of Map.groupBy(documents, setOf)) {
-    const cards = await readdir(place(`${set}/cards`)).catch(() => []);
-    for (const card of cards.map((name) => `${set}/cards/${name}`).filter(cardAt)) {
-      const text = await readFile(place(card), 'utf8').catch(() => '');
-      for (const rel of rels) {
-        const path = rel.slice(set.length + 1);
-        if (text.includes(path) || text.includes(encodeURI(path))) cited.add(rel);
-      }
+  const made = undo.ledger.entries.map(({ rel }) => rel).filter(isDocument);
+  const documents = Map.groupBy(made, (rel) => foldName(setOf(rel)));
+  await inParallel(await inAllSets(undo, 'cards'), READS_AT_ONCE, async (card) => {
+    if (!cardAt(card)) return;
+    const text = await readFile(undo.place(card), 'utf8').catch(() => '');
+    cited.add(foldName(originIn(card, text)));
+    for (const rel of documents.get(foldName(setOf(card))) ?? []) {
+      const path = rel.slice(setOf(rel).length + 1);
+      if (text.includes(path) || text.includes(encodeURI(path))) cited.add(foldName(rel));
     }
-  }
+  });
   return cited;
 }
 
@@ -168,7 +170,7 @@ async function isNeeded(undo: Undo, { rel }: Entry): Promise<boolean> {
   }
   if (isDocument(rel)) {
     undo.cited ??= citedByCards(undo);
-    return (await undo.cited).has(rel) || (await statusOf(place(annotationPath(rel)))) !== null;
+    return (await undo.cited).has(foldName(rel)) || (await statusOf(place(annotationPath(rel)))) !== null;
   }
   const card = cardAt(rel);
   if (!card) return false;
