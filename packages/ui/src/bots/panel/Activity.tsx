@@ -103,11 +103,11 @@ export function ActivityList({ botId }: { botId: string }) {
       }),
     [botId, load],
   );
-  const rewind = async (runId: string) => {
+  const rewind = async (runId: string, isAgain: boolean) => {
     const result = await tryBots('activity.rewindLibrary', { runId });
     if (!result) return;
     const { restored, skipped, failed = [] } = result;
-    const isNothing = restored.length + skipped.length + failed.length === 0;
+    const isNothing = !isAgain && restored.length + skipped.length + failed.length === 0;
     const done = isNothing
       ? tx('这次运行没有改过书库')
       : tx('撤回了 {n} 处改动，{m} 处没有动', { n: restored.length, m: skipped.length });
@@ -133,7 +133,11 @@ export function ActivityList({ botId }: { botId: string }) {
             <header>
               <small>{dayAndTime(row.at)}</small>
               {mayUndo && row.calls.some(([first]) => String(first?.tool).startsWith('app_')) && (
-                <button type="button" className="chat-link" onClick={() => void rewind(row.runId)}>
+                <button
+                  type="button"
+                  className="chat-link"
+                  onClick={() => void rewind(row.runId, row.rewinds.length > 0)}
+                >
                   {tx('撤回书库改动')}
                 </button>
               )}
