@@ -35,6 +35,7 @@ it.each([
   ['add-card --color red', 'Give at least one of'],
   ['undo 5', 'Unexpected argument: 5'],
   ['add-card Tea --note x', 'Unexpected argument: Tea'],
+  ['call app_undo {} 5', 'Unexpected argument: 5'],
   ['call x [1]', 'Arguments must be a JSON object'],
   ['call x {', 'Arguments are not valid JSON'],
   ['constructor', 'Unknown command: constructor'],

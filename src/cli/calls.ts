@@ -12,11 +12,16 @@ function required(value: string | undefined, zh: string, en: string): string {
   return value;
 }
 
-/** For what is said by options alone. A word that was ignored would seem to have done something. */
+/** A word that was ignored would seem to have done something. */
+function refuse(word: string | undefined): void {
+  if (word !== undefined) throw usageError(t(`多余的参数：${word}`, `Unexpected argument: ${word}`));
+}
+
+/** For what is said by options alone. */
 const wordless =
   (callOf: (options: Options) => Call) =>
   ([word]: string[], options: Options): Call => {
-    if (word !== undefined) throw usageError(t(`多余的参数：${word}`, `Unexpected argument: ${word}`));
+    refuse(word);
     return callOf(options);
   };
 
@@ -40,10 +45,12 @@ function jsonObject(text: string): Args {
   return value;
 }
 
-async function anyTool([tool, json = '{}']: string[]): Promise<Call> {
+async function anyTool([tool, json = '{}', word]: string[]): Promise<Call> {
   const name = required(tool, '工具名', 'tool name');
   const text = json === '-' ? (await process.stdin.setEncoding('utf8').toArray()).join('') : json;
-  return [name, jsonObject(text)];
+  const args = jsonObject(text);
+  refuse(word);
+  return [name, args];
 }
 
 const SUBCOMMANDS: Record<string, (words: string[], options: Options) => Call | Promise<Call>> = {
