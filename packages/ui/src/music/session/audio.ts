@@ -35,7 +35,8 @@ async function startOn(project: ProjectClient): Promise<void> {
   const start = (device: string | null) =>
     project.startAudio({ startPlaying: false, ...(device !== null && { deviceId: device }) });
   const reply = await start(deviceId).catch((error) => {
-    if (deviceId === null) throw error;
+    // A song that was closed meanwhile says nothing of the output.
+    if (deviceId === null || currentProject() !== project) throw error;
     outputDevice.set(null);
     useAppStore.getState().showToast(tx('选的输出设备用不了，换回系统默认'));
     return start(null);
