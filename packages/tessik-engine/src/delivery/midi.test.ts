@@ -84,3 +84,27 @@ test('each track of a MIDI file keeps its own sound, and kits of samples are dru
   expect(new Set(melodic.map(([port, channel]) => `${port}/${channel}`)).size).toBe(17);
   expect(melodic.some(([, channel]) => channel === 9)).toBe(false);
 });
+
+test('where a lane says nothing, a MIDI file has the pedal up and the brightness in its middle', (context) => {
+  const midicsv = needPeer(context, 'midicsv');
+  const points = [
+    { tick: 0, value: 127, interp: 'gap' },
+    { tick: 960, value: 127, interp: 'step' },
+  ] as const;
+  const records = recordsOf(midicsv, folderWith({}), [
+    { cmd: 'addTrack', track: { id: 'a', kind: 'instrument' } },
+    ...['cc67', 'cc74'].map(
+      (controller): Command => ({
+        cmd: 'addPoints',
+        target: { kind: 'controller', trackId: 'a', controller },
+        points: [...points],
+      }),
+    ),
+  ]);
+  const valuesOf = (number: string) =>
+    records.flatMap(([, , name, , cc, value]) => (name === 'Control_c' && cc === number ? Number(value) : []));
+  expect([valuesOf('67'), valuesOf('74')]).toEqual([
+    [127, 0, 127],
+    [127, 64, 127],
+  ]);
+});

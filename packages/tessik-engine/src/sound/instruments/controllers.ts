@@ -24,6 +24,9 @@ export const CONTROLLERS: Record<string, Controller> = {
   aftertouch: controller('触后', 'Aftertouch', 0),
 };
 
+/** Balance, pan and what shapes the sound stand in their middle; pedals and switches are off. */
+const usualOf = (cc: number) => (cc === 7 ? 100 : cc === 8 || cc === 10 || (cc >= 70 && cc < 80) ? 64 : 0);
+
 /** Also those that are only named by their number, such as `cc74`. */
 export function controllerOf(key: string): Controller | undefined {
   const known = CONTROLLERS[key];
@@ -31,6 +34,5 @@ export function controllerOf(key: string): Controller | undefined {
   const number = Number(/^cc(\d{1,3})$/.exec(key)?.[1] ?? Number.NaN);
   // From 120 on they silence and reset the instrument.
   if (!(number < 120)) return undefined;
-  const standard = number === 7 ? 100 : 64;
-  return controller(`CC ${number}`, `CC ${number}`, number === 1 || number === 64 ? 0 : standard, number);
+  return controller(`CC ${number}`, `CC ${number}`, usualOf(number), number);
 }
