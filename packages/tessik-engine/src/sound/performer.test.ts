@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { EffectNode, StripRow, Tables } from '@lumivane/core/music';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { Material } from '../material/index.ts';
-import { BLOCK } from './effects/index.ts';
+import { arrive, BLOCK } from './effects/index.ts';
 import { Performer } from './performer.ts';
 import { Planner } from './plan/index.ts';
 import { testSong } from './test-song.ts';
@@ -200,14 +200,33 @@ describe('a change to a song that stands is whole when its sound begins', () => 
     expect(Math.max(...apart)).toBeLessThan(1e-4);
   });
 
-  test('a lane of an effect', () => {
-    const song = toneSong({ inserts: insert(filter(20_000)) });
-    song.lanes.dark = { id: 'dark', target: { kind: 'insert', stripId: 'tone', insertId: 'fx', param: 'freq' } };
+  test('a mute, though another strip wakes at that moment', () => {
+    const song = toneSong();
+    const { performer, change, heard, play } = stage(song);
+    performer.play();
+    play(0.1);
+    const next = withStrip(song, { sends: [{ id: 's', bus: 'other', levelDb: 0 }] });
+    next.strips.other = { ...other, ...filtered };
+    next.strips.master = { ...next.strips.master, mute: true };
+    change(next);
+    arrive(() => performer.block());
+    heard.length = 0;
+    play(0.01);
+    expect(Math.max(...heard.map(Math.abs))).toBeLessThan(1e-6);
+  });
+
+  test.each<[string, EffectNode, number]>([
+    ['freq', filter(20_000), 0],
+    ['kind', filter(20_000), 0.5],
+    ['mix', { type: 'delay', samples: 10 }, 0.5],
+  ])('a lane of an effect’s %s, as far as that can be moved', (param, node, peak) => {
+    const song = toneSong({ inserts: insert(node) });
+    song.lanes.dark = { id: 'dark', target: { kind: 'insert', stripId: 'tone', insertId: 'fx', param } };
     song.controlPoints.low = { id: 'low', laneId: 'dark', tick: 0, value: 40, interp: 'linear' };
     const { performer, heard, play } = stage(song);
     performer.play();
     play(0.1);
-    expect(Math.max(...heard.map(Math.abs))).toBeLessThan(0.05);
+    expect(Math.max(...heard.map(Math.abs))).toBeCloseTo(peak, 1);
   });
 });
 
@@ -338,12 +357,18 @@ test('lanes move faders, effects and pedals', () => {
   expect(worstBreak(heard.slice(500))).toBeLessThan(0.001);
 });
 
+/** A long note, with a lane that may hush it. */
+function heldNote(program: number, isHushed = false): Tables {
+  const instrument = { engine: 'synth', program } as const;
+  const song = testSong({ bars: 4, tracks: [{ id: 'a', instrument, notes: [[0, 16, 60]] }] });
+  if (!isHushed) return song;
+  song.lanes.l = { id: 'l', target: { kind: 'controller', trackId: 'a', controller: 'cc11' } };
+  song.controlPoints.p = { id: 'p', laneId: 'l', tick: 0, value: 0, interp: 'linear' };
+  return song;
+}
+
 test('what a lane has moved is in its usual place when the lane is gone', () => {
-  const song = testSong({ bars: 4, tracks: [{ id: 'a', instrument: organ, notes: [[0, 16, 60]] }] });
-  const hushed = structuredClone(song);
-  hushed.lanes.l = { id: 'l', target: { kind: 'controller', trackId: 'a', controller: 'cc11' } };
-  hushed.controlPoints.p = { id: 'p', laneId: 'l', tick: 0, value: 0, interp: 'linear' };
-  const { performer, change, heard, play } = stage(hushed);
+  const { performer, change, heard, play } = stage(heldNote(16, true));
   const peak = () => {
     play(0.3);
     return Math.max(
@@ -355,8 +380,21 @@ test('what a lane has moved is in its usual place when the lane is gone', () => 
   };
   performer.play();
   expect(peak()).toBeLessThan(0.001);
-  change(song);
+  change(heldNote(16));
   expect(peak()).toBeGreaterThan(0.01);
+});
+
+test('what a track still plays when it is frozen stays as soft as its lane has it', () => {
+  const song = heldNote(89, true);
+  const { performer, heard, play } = stage(song);
+  performer.play();
+  play(1);
+  heard.length = 0;
+  const strips = { a: { frozen: true, frozenPath: 'a.wav' } };
+  song.project._ = { ...song.project._, mixer: { strips } };
+  performer.update(new Planner(() => 'missing').plan(song).song);
+  play(0.3);
+  expect(Math.max(...heard.map(Math.abs))).toBeLessThan(0.001);
 });
 
 test('a limiter on the master makes all of it late alike, clicks too', () => {

@@ -19,11 +19,12 @@ let arriving = false;
 
 /** The blocks made in here take all that is on its way to its end: for where no sound is that it would change. */
 export function arrive(makeBlock: () => void): void {
+  const isInside = arriving;
   arriving = true;
   try {
     makeBlock();
   } finally {
-    arriving = false;
+    arriving = isInside;
   }
 }
 

@@ -38,6 +38,7 @@ export class InsertSlot {
   plan: InsertPlan;
   private readonly sampleRate: number;
   private readonly isMaster: boolean;
+  private readonly ranges: Map<string, { min: number; max: number }>;
   private effect: Effect | undefined;
   /** As it was set by hand. */
   private fixed: Values;
@@ -50,6 +51,7 @@ export class InsertSlot {
     this.isMaster = isMaster;
     this.key = keyOf(plan);
     this.plan = plan;
+    this.ranges = new Map(parametersOf(plan.node, sampleRate).map((range) => [range.param, range]));
     this.fixed = valuesOf(plan.node);
     this.values = { ...this.fixed };
     this.sampleRate = sampleRate;
@@ -87,8 +89,10 @@ export class InsertSlot {
 
   /** Where its lane says nothing, the parameter has the value that was set by hand. */
   automate(param: string, value: number | undefined): void {
-    const wanted = value ?? this.fixed[param];
-    if (wanted === undefined) return;
+    // A lane may hold any number, and name anything, even the effect's kind.
+    const range = this.ranges.get(param);
+    if (!range) return;
+    const wanted = value === undefined ? this.fixed[param] : Math.min(Math.max(value, range.min), range.max);
     this.values[param] = wanted;
     this.effect?.set(param, wanted);
   }

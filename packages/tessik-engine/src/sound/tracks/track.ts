@@ -49,6 +49,8 @@ export class Track {
   private former: Instrument[] = [];
   private readonly clips = new ClipPlayer();
   private plan: TrackPlan | undefined;
+  /** They move the instrument's pedals, bends and the like. What still dies away in a frozen track keeps to them. */
+  private lanes: readonly Lane[] = [];
   private notes = NO_NOTES;
   private next = 0;
   /** Notes that sound, in parallel lists; `Infinity` for keys that are held by hand. */
@@ -62,11 +64,11 @@ export class Track {
   /** What sounds goes on as far as the new plan still has it. */
   update(plan: TrackPlan, banks: Banks, position: number, playing: boolean): void {
     if (plan === this.plan) return;
-    const before = this.plan?.controllers ?? [];
     this.plan = plan;
-    if (plan.program) this.take(plan.program, banks);
-    else this.instrument?.leave(new Set());
-    this.letGo(before.filter(({ target }) => !plan.controllers.some((lane) => sameValue(lane.target, target))));
+    if (plan.program) {
+      this.take(plan.program, banks);
+      this.follow(plan.controllers);
+    } else this.instrument?.leave(new Set());
     this.notes = plan.program ? plan.notes : NO_NOTES;
     this.next = firstFrom(this.notes.on, position);
     this.remember(this.next);
@@ -157,14 +159,17 @@ export class Track {
 
   /** Moves pedals, bends and the like to where their lanes have them at a tick. */
   control(tick: number): void {
-    for (const { target, points } of this.plan?.controllers ?? [])
+    for (const { target, points } of this.lanes)
       if (target.kind === 'controller') this.instrument?.control(target.controller, valueAtTick(points, tick));
   }
 
   /** Pedals, bends and the like go back to their usual places when their lanes are gone. */
-  private letGo(lanes: readonly Lane[]): void {
-    for (const { target } of lanes)
-      if (target.kind === 'controller') this.instrument?.control(target.controller, undefined);
+  private follow(lanes: readonly Lane[]): void {
+    for (const { target } of this.lanes) {
+      const isGone = !lanes.some((lane) => sameValue(lane.target, target));
+      if (isGone && target.kind === 'controller') this.instrument?.control(target.controller, undefined);
+    }
+    this.lanes = lanes;
   }
 
   private nextEvent(): number {
