@@ -180,7 +180,7 @@ test('a note and a card take the pictures along that lie beside them, in other f
   await fs.writeBinary('Trees/g.png', bytes('of another set'));
   await vault.createSourceFolder('Herbs', 'far');
   await fs.writeBinary('Herbs/sources/far/d.png', bytes('d.png'));
-  await add('own', { source: 'sources/in/note.md', note: '![[c.png]]' });
+  await add('own', { source: 'sources/in/note.md', note: '![[c.png |300]]' });
   await vault.moveSourceToSet('Herbs', 'sources/in/note.md', 'Trees');
   const there = [...fs.files.keys()].filter((path) => /^Trees.*png$/.test(path));
   expect(there.sort()).toEqual([
@@ -213,6 +213,33 @@ test('a note shows its own pictures where others of their names lie, also once i
       ['b-3.png', 'b.png'],
     ])
       expect(fs.files.get(`${place}/${name}`)).toEqual(bytes(`Herbs/sources/in${own}`));
+});
+
+test.each([
+  ['![](assets/a.png)', 'Trees/assets/a.png'],
+  ['![[a.png |300]]', 'Trees/sources/a.png'],
+])('a note that shows %s takes no other picture for its own', async (text, other) => {
+  const own = /[\w/]+\.png/.exec(text)![0];
+  await vault.importSource('Herbs', 'note.md', bytes(text), 'in');
+  await fs.writeBinary(`Herbs/sources/in/${own}`, bytes('own'));
+  await fs.writeBinary(other, bytes('another'));
+  await vault.moveSourceToSet('Herbs', 'sources/in/note.md', 'Trees');
+  expect(await vault.readSourceText('Trees', 'sources/note.md')).toBe(text.replace('a.png', 'a-2.png'));
+  expect(fs.files.get(`Trees/sources/${own.replace('a.png', 'a-2.png')}`)).toEqual(bytes('own'));
+});
+
+test('no picture takes the place of one that can’t be read just now', async () => {
+  await vault.importSource('Herbs', 'note.md', bytes('![](a.png)'), 'in');
+  await add('own', { source: 'sources/in/note.md', image: 'assets/a.png' });
+  const others = ['Trees/sources/a.png', 'Trees/assets/a.png'];
+  for (const path of ['Herbs/sources/in/a.png', 'Herbs/assets/a.png', ...others])
+    await fs.writeBinary(path, bytes(path));
+  const read = fs.readBinary.bind(fs);
+  vi.spyOn(fs, 'readBinary').mockImplementation(async (path) => (others.includes(path) ? null : read(path)));
+  await vault.moveSourceToSet('Herbs', 'sources/in/note.md', 'Trees');
+  for (const path of others) expect(fs.files.get(path)).toEqual(bytes(path));
+  expect(fs.files.get('Trees/sources/a-2.png')).toEqual(bytes('Herbs/sources/in/a.png'));
+  expect(fs.files.get(`Trees/${vault.card('Trees/own')!.image}`)).toEqual(bytes('Herbs/assets/a.png'));
 });
 
 test('a source that is renamed after its move comes back all the same, under that name', async () => {

@@ -13,20 +13,24 @@ import type { SourceEntry } from './types.ts';
 export const readAsset = async (vault: LibraryState, set: string, path: string): Promise<Uint8Array | null> =>
   isInnerPath(path) ? vault.fs.readBinary(joinPath(set, path)) : null;
 
+/** False when something is there, which may be a picture that can't be read or listed just now. */
+const putAnew = async (vault: LibraryState, path: string, bytes: Uint8Array): Promise<boolean> =>
+  (await vault.fs.writeBinary(path, bytes, true)) !== false;
+
 /** Stores a picture under a free name that can stand in a markdown link; gives its path inside the set. */
 export function writeAsset(vault: LibraryState, set: string, name: string, bytes: Uint8Array): Promise<string> {
   const folder = joinPath(set, 'assets');
   return vault.turns.take(folder, async () => {
     const taken = (await listWell(vault.fs, folder)).map((entry) => entry.name);
-    const free = freeFileName(
+    const wanted =
       cleanName(name)
         .replace(/[\s()]+/g, '-')
-        .replace(/-+\./, '.') || newId(),
-      taken,
-      '-',
-    );
-    await vault.fs.writeBinary(joinPath(folder, free), bytes);
-    return joinPath('assets', free);
+        .replace(/-+\./, '.') || newId();
+    for (;;) {
+      const free = freeFileName(wanted, taken, '-');
+      if (await putAnew(vault, joinPath(folder, free), bytes)) return joinPath('assets', free);
+      taken.push(free);
+    }
   });
 }
 
@@ -44,9 +48,8 @@ async function bringPicture(
   const bytes = await readAsset(vault, set, picture);
   if (!bytes) return place;
   const there = await readAsset(vault, target, place);
-  if (there && !isSame(there, bytes)) return writeAsset(vault, target, baseName(place), bytes);
-  if (!there) await vault.fs.writeBinary(joinPath(target, place), bytes);
-  return place;
+  const isPlaced = there ? isSame(there, bytes) : await putAnew(vault, joinPath(target, place), bytes);
+  return isPlaced ? place : writeAsset(vault, target, baseName(place), bytes);
 }
 
 /** The card with other pictures: `bring` gives the new path for that of each, and may be told where it should lie. */
@@ -63,7 +66,8 @@ async function withPictures(
       if (there !== meant) renamed.set(written, there);
     }
     for (const written of new Set(text.match(NAMED))) {
-      const place = isPictureName(written) ? await findPicture(vault, card.set, written) : null;
+      const name = written.trim();
+      const place = isPictureName(name) ? await findPicture(vault, card.set, name) : null;
       if (!place) continue;
       const there = await bring(place, place.startsWith('assets/') ? place : joinPath('assets', baseName(place)));
       renamed.set(written, baseName(there));
@@ -146,27 +150,28 @@ export async function copyPictures(vault: LibraryState, set: string, text: strin
   }
 }
 
-const BEFORE_ENDING = /(?=\.[a-z]+>?(?:[?#].*)?$)/i;
+const BEFORE_ENDING = /(?=\.[a-z]+\s*>?(?:[?#].*)?\s*$)/is;
 
 /**
- * Copies a picture to a place in another set. Where a different one lies there, it gets a mark into its name, in its own set
- * too: the text that shows it may come back. Gives that mark, and null when there is no such picture.
+ * Copies a picture from one place in the library to another. Where a different one lies there, or in a `rival` place in
+ * which readers look before, it gets a mark into its name, in its own set too: the text that shows it may come back. Gives
+ * that mark, and null when there is no such picture.
  */
 async function copyMarked(
   vault: LibraryState,
-  set: string,
-  picture: string,
-  target: string,
-  place: string,
+  from: string,
+  to: string,
+  rivals: readonly string[],
 ): Promise<string | null> {
-  const bytes = await readAsset(vault, set, picture);
+  const bytes = await vault.fs.readBinary(from);
   for (let count = 1; bytes; count++) {
     const mark = count > 1 ? `-${count}` : '';
-    const copies = [joinPath(set, picture), joinPath(target, place)].map((path) => path.replace(BEFORE_ENDING, mark));
-    const there = await Promise.all(copies.map((copy) => vault.fs.readBinary(copy)));
+    const places = [from, to, ...rivals].map((path) => path.replace(/(?=\.[^.]+$)/, mark));
+    const there = await Promise.all(places.map((place) => vault.fs.readBinary(place)));
     if (there.some((other) => other && !isSame(other, bytes))) continue;
-    for (const [at, copy] of copies.entries()) if (!there[at]) await vault.fs.writeBinary(copy, bytes);
-    return mark;
+    const lacking = places.slice(0, 2).filter((_, at) => !there[at]);
+    const put = await Promise.all(lacking.map((place) => putAnew(vault, place, bytes)));
+    if (!put.includes(false)) return mark;
   }
   return null;
 }
@@ -182,8 +187,11 @@ async function copyPicturesOfNote(
   const marks = new Map<string | null, string>();
   for (const written of mdImageRefs(text, picturePath)) {
     const picture = withoutStepsUp(written);
+    const rivals = [joinPath(set, picture), joinPath(target, picture)];
+    const led = pathFrom(folder, written);
+    if (led) rivals.push(joinPath(target, led));
     const copy = async (from: string | null, place = joinPath(folder, picture)) =>
-      from === null ? null : copyMarked(vault, set, from, target, place);
+      from && copyMarked(vault, joinPath(set, from), joinPath(target, place), rivals);
     const mark =
       (picture.startsWith('assets/') ? await copy(picture, picture) : null) ??
       (await copy(pathFrom(parentOf(path), written))) ??
@@ -191,7 +199,10 @@ async function copyPicturesOfNote(
     if (mark) marks.set(written, mark);
   }
   if (marks.size === 0) return;
-  const rename = (address: string) => address.replace(BEFORE_ENDING, marks.get(picturePath(address)) ?? '');
+  function rename(address: string): string {
+    const mark = marks.get(picturePath(address));
+    return mark ? address.replace(BEFORE_ENDING, mark) : address;
+  }
   // A text in an encoding that can't be written goes as it is.
   await replaceSourceText(vault, set, path, renameImages(text, rename), text).catch(() => {});
 }

@@ -105,6 +105,17 @@ describe('importing a file', () => {
     await expect(importSourceFile(set, file)).rejects.toThrow(message);
   });
 
+  it('leaves a picture alone that lies beside a new note and can’t be read just now', async () => {
+    const place = `${set}/sources/a.png`;
+    await vault.fs.writeBinary(place, new Uint8Array([1]));
+    const read = vi.spyOn(vault.fs, 'readBinary').mockResolvedValue(null);
+    const pictures = [{ path: 'a.png', data: new Uint8Array([2]) }];
+    await importSourceFile(set, { name: 'a.md', data: new Uint8Array([3]), pictures });
+    read.mockRestore();
+    expect(await vault.fs.readBinary(place)).toEqual(new Uint8Array([1]));
+    expect(app().toast?.text).toBe('已有同名的图片，没有换成新的：a.png');
+  });
+
   it('says how far it is while many files come in', async () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     onTestFinished(() => void vi.useRealTimers());

@@ -30,9 +30,10 @@ async function addPictures(vault: Vault, { set, path }: SourceEntry, pictures: r
   for (const picture of pictures) {
     const place = joinPath(set, parentOf(path), picture.path);
     const there = await vault.fs.readBinary(place);
-    if (!there) await vault.fs.writeBinary(place, picture.data);
-    else if (there.length !== picture.data.length || there.some((byte, at) => byte !== picture.data[at]))
-      different.push(picture.path);
+    // Null may also stand for one that can't be read just now.
+    const isTaken = there !== null || (await vault.fs.writeBinary(place, picture.data, true)) === false;
+    const isSame = there?.length === picture.data.length && there.every((byte, at) => byte === picture.data[at]);
+    if (isTaken && !isSame) different.push(picture.path);
   }
   if (different.length === 0) return;
   const names = firstNames(different);
