@@ -55,12 +55,20 @@ export async function record(
     vault.underWay.delete(patches);
     // What was written before a failure can be undone like any step.
     if (written.size > 0) {
-      step.patches.push(...written.keys());
+      for (const patch of written.keys()) addPatch(step, patch);
       pushStep(vault, step, written);
       if (passage) passage.step = step;
       vault.announce();
     }
   }
+}
+
+/** What goes on with the last patch joins it: an undo of long typing then writes the card once. */
+function addPatch({ patches }: UndoStep, patch: VaultPatch): void {
+  const last = patches.at(-1);
+  const goesOn = last?.kind === 'card' && patch.kind === 'card' && last.after && last.after === patch.before;
+  if (goesOn && patch.after) patches[patches.length - 1] = { ...last, after: patch.after };
+  else patches.push(patch);
 }
 
 /** What others changed after its own write, but before the last one of its step, is newer than that. */

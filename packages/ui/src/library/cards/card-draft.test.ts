@@ -28,7 +28,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('saves after a pause, and a whole visit to the field is one step to undo', async () => {
+it('saves after a pause, and a whole visit to the field is one step to undo and one write', async () => {
   draft.type('The fox runs f');
   expect(note()).toBe('The fox runs');
   await vi.advanceTimersByTimeAsync(700);
@@ -40,7 +40,9 @@ it('saves after a pause, and a whole visit to the field is one step to undo', as
   await draft.end();
   expect((await vault.undo())?.label).toBe('修改笔记');
   expect(note()).toBe('The fox runs far');
+  const write = vi.spyOn(vault.fs, 'writeText');
   await vault.undo();
+  expect(write).toHaveBeenCalledOnce();
   expect(note()).toBe('The fox runs');
 });
 
