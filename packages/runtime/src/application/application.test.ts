@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -8,6 +8,7 @@ import { setFolder } from './folders.ts';
 import { systemLocales } from './identity.ts';
 import { lockAddress, takeInstanceLock } from './lock.ts';
 import { autostartEntry } from './login-item.ts';
+import { savePrivately } from './private-file.ts';
 import { quit } from './quit.ts';
 import { startCommand, windowsLine } from './start-command.ts';
 
@@ -89,6 +90,14 @@ it('quits when nobody holds it, and a holder may quit again later', async () => 
   expect(exit).not.toHaveBeenCalled();
   await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));
   expect(seen).toEqual([true, false]);
+});
+
+it('leaves nothing of a private file that could not be put in its place', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'private-'));
+  mkdirSync(join(folder, 'keys.json'));
+  await expect(savePrivately(join(folder, 'keys.json'), '{}')).rejects.toThrow();
+  expect(readdirSync(folder)).toEqual(['keys.json']);
+  rmSync(folder, { recursive: true });
 });
 
 it('reads the user’s languages in their order', () => {

@@ -1,9 +1,16 @@
-import { open, rename, writeFile } from 'node:fs/promises';
+import { open, rename, rm, writeFile } from 'node:fs/promises';
 
 /** Puts a file that only its owner may read in place at once, so that none is ever half written. */
 export async function savePrivately(path: string, text: string): Promise<void> {
-  await writeFile(`${path}.partial`, text, { mode: 0o600, flush: true });
-  await rename(`${path}.partial`, path);
+  const partial = `${path}.partial`;
+  try {
+    await writeFile(partial, text, { mode: 0o600, flush: true });
+    await rename(partial, path);
+  } catch (error) {
+    // On a full disk it would take the room that others have left.
+    await rm(partial, { force: true }).catch(() => {});
+    throw error;
+  }
 }
 
 /**
