@@ -1,7 +1,10 @@
-const LAST_WORD = /[\p{L}\p{M}]+(?:[-\u2010][\p{L}\p{M}]+)*$/u;
+const LONGEST_WORD = 80;
+const LAST_WORD = /[\p{L}\p{M}]+(?:['’\u2010-][\p{L}\p{M}]+)*$/u;
 const FIRST_WORD = /^\s*([\p{L}\p{M}]+)/u;
 /** As in “pre- and post-war”. */
 const CONJUNCTION = /^(?:and|und|oder)$/;
+/** Behind one letter no word is divided, nor within “state-of-the-art”; but “decision-making” may be within its last part. */
+const UNDIVIDED = /(?:^|[-\u2010])\p{L}\p{M}*$|[-\u2010](?:and|by|of|the|to)$/iu;
 const ENDING = /^(?:ness|less|ish|ie)/;
 
 /**
@@ -9,12 +12,10 @@ const ENDING = /^(?:ness|less|ish|ie)/;
  * “well-known” stays. The text `nearby` may have the word in one line.
  */
 export function hyphenBetween(line: string, next: string, nearby: string): '' | '-' | '- ' {
-  const first = LAST_WORD.exec(line)?.[0] ?? '';
-  const second = FIRST_WORD.exec(next)?.[1] ?? '';
+  const first = LAST_WORD.exec(line.slice(-LONGEST_WORD))?.[0] ?? '';
+  const second = FIRST_WORD.exec(next.slice(0, LONGEST_WORD))?.[1] ?? '';
   if (CONJUNCTION.test(second)) return '- ';
-  // No word is divided after one letter, and one that has a hyphen is divided there.
-  const isCompound =
-    first.length === 1 || /[-\u2010]/.test(first) || (/^(?:well|self)$/i.test(first) && !ENDING.test(second));
+  const isCompound = UNDIVIDED.test(first) || (/^(?:well|self)$/i.test(first) && !ENDING.test(second));
   const whole = () => new RegExp(`(?<![\\p{L}\\p{M}])${first}[-\u2010]${second}(?![\\p{L}\\p{M}])`, 'iu');
   return isCompound || whole().test(nearby) ? '-' : '';
 }

@@ -15,6 +15,7 @@ it.each([
     'Well-\nknown, low-\nrank, e-\nmail, state-of-the-\nart, pre-\nand post-war; well-\nness; Low-rank',
     'Well-known, low-rank, e-mail, state-of-the-art, pre- and post-war; wellness; Low-rank',
   ],
+  ['decision-mak-\ning and l’é-\ncole', 'decision-making and l’école'],
   ['清晨的雾\n还没有散，\n“渡口”\n有人', '清晨的雾还没有散，“渡口”有人'],
   ['用 PDF\n阅读', '用 PDF 阅读'],
   [' \u0000\n', ''],

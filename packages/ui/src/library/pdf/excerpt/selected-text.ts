@@ -11,8 +11,6 @@ const LINES_OF_CJK = new RegExp(`(?<=[${cjk}])\\s+(?=[${cjk}${shared}])|(?<=[${s
 /** Web addresses are broken at hyphens of their own. */
 const BROKEN_ADDRESS = /(?<=(?:\/\/|www\.|doi:)\S*[-\u2010])\s*\n\s*(?=[\p{L}\p{N}])/giu;
 
-const LONGEST_WORD = 80;
-
 /**
  * The text of lines as one running text: hyphenated words and Chinese sentences are whole again. What stands `nearby` may
  * tell which hyphens are the words' own.
@@ -21,14 +19,9 @@ export const cleanSelectedText = (text: string, nearby = text): string =>
   text
     .replace(/[\u0000-\u0008\u000e-\u001f\u00ad\ufffe\uffff]/g, '')
     .replace(BROKEN_ADDRESS, '')
-    .replace(/(?<=\p{Ll})[-\u2010]\s*\n\s*(?=\p{Ll})/gu, (seam, at: number, whole: string) => {
-      const next = at + seam.length;
-      return hyphenBetween(
-        whole.slice(Math.max(0, at - LONGEST_WORD), at),
-        whole.slice(next, next + LONGEST_WORD),
-        nearby,
-      );
-    })
+    .replace(/(?<=\p{Ll})[-\u2010]\s*\n\s*(?=\p{Ll})/gu, (seam, at: number, whole: string) =>
+      hyphenBetween(whole.slice(0, at), whole.slice(at + seam.length), nearby),
+    )
     .replace(LINES_OF_CJK, '')
     .replace(/\s+/g, ' ')
     .trim();
