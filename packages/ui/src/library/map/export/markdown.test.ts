@@ -70,3 +70,10 @@ it('leads each reference link to the address that its own card gives for it', ()
   expect(shown).toBe(notes.map((note) => mdToHtml(note)).join(''));
   expect(shown).toContain('https://two.test/a%20b');
 });
+
+it('is not held up by a note that only begins like an address', () => {
+  const text = `[a]: x\n\n[a]:\n${'>'.repeat(5000)} y z`;
+  const start = performance.now();
+  expect(outlineMarkdown([{ depth: 1, title: '', pieces: [{ text, note: true }] }])).toContain('y z');
+  expect(performance.now() - start).toBeLessThan(2000);
+});
