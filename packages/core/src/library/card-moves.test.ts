@@ -228,6 +228,18 @@ test.each([
   expect(fs.files.get(`Trees/sources/${own.replace('a.png', 'a-2.png')}`)).toEqual(bytes('own'));
 });
 
+test('a note shows its own pictures also when somebody writes in it while it moves', async () => {
+  await vault.importSource('Herbs', 'note.md', bytes('![](a.png)'), 'in');
+  for (const place of ['Herbs/sources/in/a.png', 'Trees/sources/a.png']) await fs.writeBinary(place, bytes(place));
+  const write = fs.writeBinary.bind(fs);
+  vi.spyOn(fs, 'writeBinary').mockImplementationOnce(async (...picture) => {
+    await write('Herbs/sources/in/note.md', bytes('![](a.png) more'));
+    return write(...picture);
+  });
+  await vault.moveSourceToSet('Herbs', 'sources/in/note.md', 'Trees');
+  expect(await vault.readSourceText('Trees', 'sources/note.md')).toBe('![](a-2.png) more');
+});
+
 test('no picture takes the place of one that can’t be read just now', async () => {
   await vault.importSource('Herbs', 'note.md', bytes('![](a.png)'), 'in');
   await add('own', { source: 'sources/in/note.md', image: 'assets/a.png' });

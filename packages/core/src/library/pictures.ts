@@ -4,7 +4,7 @@ import { annotationPath } from './annotations.ts';
 import type { LibraryState } from './library-state.ts';
 import { cleanName, freeFileName, isSameName } from './names.ts';
 import { baseName, joinPath, parentOf, pathFrom, withoutStepsUp } from './paths.ts';
-import { isThere, listWell, readSource } from './reading.ts';
+import { isThere, listWell, readSource, TRIES } from './reading.ts';
 import { changeMeta } from './set-meta.ts';
 import type { SourceKind } from './source-kinds.ts';
 import { readSourceText, replaceSourceText } from './source-text.ts';
@@ -179,10 +179,12 @@ async function copyMarked(
 /** Copies the pictures that a note shows: they lie beside it, or it only names them. */
 async function copyPicturesOfNote(
   vault: LibraryState,
-  { set, path }: SourceEntry,
+  source: SourceEntry,
   target: string,
   folder: string,
+  tries = TRIES,
 ): Promise<void> {
+  const { set, path } = source;
   const text = (await readSourceText(vault, set, path)) ?? '';
   const marks = new Map<string | null, string>();
   for (const written of mdImageRefs(text, picturePath)) {
@@ -204,7 +206,9 @@ async function copyPicturesOfNote(
     return mark ? address.replace(BEFORE_ENDING, mark) : address;
   }
   // A text in an encoding that can't be written goes as it is.
-  await replaceSourceText(vault, set, path, renameImages(text, rename), text).catch(() => {});
+  const isDone = await replaceSourceText(vault, set, path, renameImages(text, rename), text).catch(() => true);
+  // Somebody writes in it just now.
+  if (!isDone && tries > 1) await copyPicturesOfNote(vault, source, target, folder, tries - 1);
 }
 
 /** The same for a source that goes to a folder there, with what is written over it and the pictures that it shows. */
