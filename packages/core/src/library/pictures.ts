@@ -146,7 +146,7 @@ export async function copyPictures(vault: LibraryState, set: string, text: strin
   for (const picture of new Set(text.match(PICTURE)?.flatMap((written) => [written, decodeAddress(written)]))) {
     const copy = joinPath(target, picture);
     const bytes = await readAsset(vault, set, picture);
-    if (bytes && !(await isThere(vault.fs, copy))) await vault.fs.writeBinary(copy, bytes);
+    if (bytes && !(await isThere(vault.fs, copy))) await putAnew(vault, copy, bytes);
   }
 }
 
