@@ -16,9 +16,12 @@ const counts = new Uint32Array(BITS);
 let total = 0;
 let learning: Promise<void> | undefined;
 
+/** Where a search looks for its words. It has looked at the title before. */
+const fields = [...WORD_FIELDS.filter((field) => field !== 'title'), 'title'] as const;
+
 /** Whether any text that is searched for words passes the test. */
 export const someText = (card: Card, test: (text: string) => boolean): boolean =>
-  WORD_FIELDS.some((field) => test(card[field] ?? '')) ||
+  fields.some((field) => test(card[field] ?? '')) ||
   card.tags.some((tag) => test(tag)) ||
   (card.parts?.some(({ excerpt }) => test(excerpt ?? '')) ?? false);
 
