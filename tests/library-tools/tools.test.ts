@@ -214,7 +214,7 @@ it('takes in a note with the pictures beside it, whether a tool brings it or the
   const app = await renewed({ files: { ...notes, 'home/photo.png': 'x' } });
   const call = toolCaller(app, app.model);
   const { page, sandbox } = app;
-  const pictures = () => Object.keys(libraryFiles(app)).filter((path) => /svg|png/.test(path));
+  const pictures = () => Object.keys(libraryFiles(app)).filter((path) => /\.(svg|png)$/.test(path));
   const shown = page.locator('.doc-section img').first();
   const isDrawn = () => shown.evaluate((image) => (image as HTMLImageElement).naturalWidth);
   await call('app_create_set', { name: set });
