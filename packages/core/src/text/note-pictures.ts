@@ -21,27 +21,26 @@ export function normalizeRel(address: string): string | null {
 }
 
 const forms = [
-  /!\[(?:[^\][]|\[[^\][]*\])*\]\(\s*(<[^<>\n]*>|[^\s)]+)/g,
-  /^ {0,3}\[[^\]\n]+\]:[ \t]*(<[^<>\n]*>|\S+)/gm,
-  /!\[\[([^[\]|\n]+)(?:\|[^[\]|\n]+)?\]\]/g,
-  /<img\b[^<>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>"']+))/gi,
+  /!\[(?:[^\][]|\[[^\][]*\])*\]\(\s*(<[^<>\n]*>|[^\s)]+)/dg,
+  /^ {0,3}\[[^\]\n]+\]:[ \t]*(<[^<>\n]*>|\S+)/dgm,
+  /!\[\[([^[\]|\n]+)(?:\|[^[\]|\n]+)?\]\]/dg,
+  /<img\b[^<>]*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>"']+))/dgi,
 ];
+
+/** Where the addresses of a text's images begin and end. */
+const addressesIn = (text: string): [from: number, to: number][] =>
+  forms.flatMap((form) => Array.from(text.matchAll(form), ({ indices }) => indices!.slice(1).find(Boolean)!));
 
 /** The images that a markdown text shows: those in its own folder, or all to which `pathOf` gives a path. */
 export function mdImageRefs(text: string, pathOf = normalizeRel): Set<string> {
-  const addresses = forms.flatMap((form) =>
-    [...text.matchAll(form)].map((found) => found.slice(1).find(Boolean) ?? ''),
-  );
-  return new Set(addresses.map(pathOf).filter((path) => path !== null));
+  const paths = addressesIn(text).map((place) => pathOf(text.slice(...place)));
+  return new Set(paths.filter((path) => path !== null));
 }
 
 /** The text with what `rename` gives in place of each image's address. */
 export function renameImages(text: string, rename: (address: string) => string): string {
-  const places = forms.flatMap((form) =>
-    Array.from(text.matchAll(new RegExp(form, `${form.flags}d`)), ({ indices }) => indices!.slice(1).find(Boolean)!),
-  );
   let renamed = text;
-  for (const [from, to] of places.sort(([one], [other]) => other - one)) {
+  for (const [from, to] of addressesIn(text).sort(([one], [other]) => other - one)) {
     const address = text.slice(from, to);
     const other = rename(address);
     if (other !== address) renamed = renamed.slice(0, from) + other + renamed.slice(to);
